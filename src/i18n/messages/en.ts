@@ -1,0 +1,4 @@
+import { joinFamilies } from './catalogue.ts';
+import * as families from './en/index.ts';
+
+export const en = joinFamilies(families);

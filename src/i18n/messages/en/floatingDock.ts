@@ -1,0 +1,3 @@
+export default {
+  'floatingDock.languageUnavailable': 'The {locale} interface language could not be loaded.',
+};

@@ -1,0 +1,4 @@
+import { joinFamilies } from './catalogue.ts';
+import * as families from './ko/index.ts';
+
+export const ko = joinFamilies(families);

@@ -1,0 +1,3 @@
+// The families of Korean texts, line for line those of en/index.ts, where it says how to add one.
+export { default as floatingDock } from './floatingDock.ts';
+export { default as sidebar } from './sidebar.ts';
