@@ -1,0 +1,106 @@
+// Builds what ships: one bundle for the main process and one for the host without windows, a script for each kind of
+// page, and the pages themselves. The layout is what `src/main/host-resources` expects at run time.
+import { createHash } from 'node:crypto';
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { filesBelow, nodeProgram, root, run } from './setup.mjs';
+
+const shipped = join(root, 'dist', 'src');
+const builtStamp = join(root, 'dist', 'built');
+
+/** Loaded from node_modules at run time: they bring native files or start themselves. */
+const external = [
+  /^sharp$/,
+  /^@lydell\/node-pty/,
+  /^koffi$/,
+  /^@napi-rs\/canvas/,
+  /^pdfjs-dist/,
+  /^mvdan-sh$/,
+  /^@anthropic-ai\/sandbox-runtime/,
+];
+
+async function buildProcesses() {
+  const { build } = await import('rolldown');
+  await build({
+    cwd: root,
+    input: { main: 'src/main/main.ts', headless: 'src/headless/main.ts' },
+    platform: 'node',
+    external,
+    logLevel: 'warn',
+    output: {
+      dir: join(shipped, 'main'),
+      format: 'esm',
+      entryFileNames: '[name].mjs',
+      chunkFileNames: 'chunks/[name]-[hash].mjs',
+      sourcemap: true,
+      minify: { compress: true, mangle: false, codegen: false },
+    },
+  });
+}
+
+async function buildBridges() {
+  const { build } = await import('rolldown');
+  const bridges = { 'bridge-main': 'src/bridge/main.ts' };
+  for (const [name, input] of Object.entries(bridges)) {
+    await build({
+      cwd: root,
+      input,
+      platform: 'browser',
+      logLevel: 'warn',
+      output: { file: join(shipped, `${name}.js`), format: 'iife' },
+    });
+  }
+}
+
+async function buildPages() {
+  const { build } = await import('vite');
+  await build({
+    root: join(root, 'src', 'ui', 'renderer'),
+    configFile: join(root, 'vite.config.ts'),
+    logLevel: 'warn',
+  });
+}
+
+export async function buildAll() {
+  rmSync(shipped, { recursive: true, force: true });
+  mkdirSync(shipped, { recursive: true });
+  await Promise.all([buildProcesses(), buildBridges(), buildPages()]);
+}
+
+/** A digest of everything that the build reads, by size and time: cheap enough for every start. */
+function sourcesNow() {
+  const files = [
+    ...filesBelow('src'),
+    ...filesBelow('resources'),
+    'package-lock.json',
+    'vite.config.ts',
+    'scripts/build.mjs',
+  ];
+  const state = createHash('sha256');
+  for (const file of files) {
+    if (/\.test\.tsx?$/.test(file)) continue;
+    const { size, mtimeMs } = statSync(join(root, file));
+    state.update(`${file} ${size} ${mtimeMs}\n`);
+  }
+  return state.digest('hex');
+}
+
+/** Runs on any Node that can set Qor up; the build itself wants the project's own. */
+export function buildIfChanged() {
+  let built;
+  try {
+    built = readFileSync(builtStamp, 'utf8');
+  } catch {
+    // never built
+  }
+  if (built === sourcesNow()) return;
+  console.log('Building Qor ...');
+  run(nodeProgram(), [fileURLToPath(import.meta.url)]);
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const sources = sourcesNow();
+  await buildAll();
+  writeFileSync(builtStamp, sources);
+}

@@ -1,0 +1,69 @@
+// `npm test` runs everything: types, lint, format, unit and view tests, the build, and the whole program in Chromium.
+// `npm test -- src/main/files` runs only the tests below a path, `npm test -- types lint` only the steps named.
+import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { ensurePackages, ensureSystem, filesBelow, nodeProgram, root, toolEnvironment } from './setup.mjs';
+
+if (!process.env.QOR_TEST_READY) {
+  ensurePackages();
+  ensureSystem();
+  // the rest wants the project's own Node
+  const again = spawnSync(nodeProgram(), [join(root, 'scripts', 'test.mjs'), ...process.argv.slice(2)], {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...toolEnvironment(), QOR_TEST_READY: '1' },
+  });
+  process.exit(again.status ?? 1);
+}
+
+const views = ['--import', './test/tsx.mjs', '--import', './test/dom.mjs'];
+
+const steps = {
+  types: () => run('node', ['scripts/types.mjs']),
+  lint: () => run('oxlint', ['--type-aware', 'src', 'test', 'scripts']),
+  format: () => run('oxfmt', ['--check', 'src', 'test', 'scripts']),
+  unit: () => runTests([], testFiles('.test.ts', '.browser.test.ts')),
+  views: () => runTests(views, testFiles('.test.tsx')),
+  build: () => run('node', ['scripts/build.mjs']),
+  browser: () => runTests(['--test-concurrency=3'], testFiles('.browser.test.ts')),
+};
+
+function run(program, args) {
+  return spawnSync(program, args, { cwd: root, stdio: 'inherit' }).status === 0;
+}
+
+/** The test files with this ending and not the other, as a whole or below the paths that were asked for. */
+function testFiles(ending, not) {
+  const places = paths.length > 0 ? paths : ['src', 'test'];
+  return places
+    .flatMap((place) => (place.includes('.test.') ? [place] : filesBelow(place)))
+    .filter((file) => file.endsWith(ending) && !(not && file.endsWith(not)));
+}
+
+function runTests(options, files) {
+  if (files.length === 0) return true;
+  return run('node', [...options, '--test', '--test-reporter=./test/reporter.mjs', ...files]);
+}
+
+const wanted = process.argv.slice(2);
+const paths = wanted.filter((word) => existsSync(join(root, word)) && !(word in steps));
+const unknown = wanted.filter((word) => !(word in steps) && !paths.includes(word));
+if (unknown.length > 0) {
+  console.error(`No step and no path: ${unknown.join(', ')}. Steps: ${Object.keys(steps).join(', ')}.`);
+  process.exit(2);
+}
+const named = wanted.filter((word) => word in steps);
+const chosen = named.length > 0 ? named : paths.length > 0 ? ['unit', 'views', 'browser'] : Object.keys(steps);
+
+const failed = [];
+for (const step of chosen) {
+  const began = Date.now();
+  const passed = steps[step]();
+  console.log(`${passed ? 'ok    ' : 'FAILED'} ${step} (${((Date.now() - began) / 1000).toFixed(1)} s)`);
+  if (!passed) failed.push(step);
+}
+if (failed.length > 0) {
+  console.error(`\nFailed: ${failed.join(', ')}`);
+  process.exit(1);
+}
