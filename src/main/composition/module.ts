@@ -1,0 +1,21 @@
+import type { ServiceStop, ShutdownStep } from './orders.ts';
+import type { BootstrapContext, ServiceMap } from './service-map.ts';
+
+export interface ShutdownRun {
+  readonly reason: string;
+  readonly signal: AbortSignal;
+  // Absent when the boot ended before they were complete: a step must be harmless for what never started.
+  readonly services: Partial<ServiceMap> | undefined;
+}
+
+// What one subsystem gives to the composition. Each member is optional: a slot grows with its subsystem.
+export interface CompositionModule {
+  readonly name: string;
+  // Builds the stage's services from those of earlier stages; what it answers joins the context.
+  readonly boot?: (context: BootstrapContext) => Partial<ServiceMap> | void | Promise<Partial<ServiceMap> | void>;
+  // Late members of the finished record: accessors (`get x()`) that read the context when they are used, operations
+  // that start something after the boot.
+  readonly services?: (context: BootstrapContext) => Partial<ServiceMap>;
+  readonly stops?: { readonly [K in ServiceStop]?: (context: BootstrapContext) => unknown };
+  readonly shutdown?: { readonly [K in ShutdownStep]?: (run: ShutdownRun) => unknown };
+}

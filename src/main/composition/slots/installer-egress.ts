@@ -1,0 +1,3 @@
+import type { CompositionModule } from '../module.ts';
+
+export const installerEgress: CompositionModule = { name: 'installer-egress' };

@@ -1,0 +1,3 @@
+import type { CompositionModule } from '../module.ts';
+
+export const permissions: CompositionModule = { name: 'permissions' };

@@ -1,0 +1,3 @@
+import type { CompositionModule } from '../module.ts';
+
+export const privacySwitch: CompositionModule = { name: 'privacy-switch' };
