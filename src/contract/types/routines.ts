@@ -1,0 +1,7 @@
+// Channels of routines.
+export {};
+
+declare module '../channel-map.ts' {
+  interface RequestMap {}
+  interface EventMap {}
+}

@@ -1,0 +1,7 @@
+// Channels of usage and cost.
+export {};
+
+declare module '../channel-map.ts' {
+  interface RequestMap {}
+  interface EventMap {}
+}
