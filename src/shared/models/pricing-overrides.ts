@@ -1,3 +1,5 @@
+import { isRecord } from '../is-record.ts';
+
 // The user's own prices, where the catalogue's are wrong or a contract says otherwise.
 
 export interface PricingOverride {
@@ -25,8 +27,8 @@ export function normalizePricingOverrides(value: unknown): PricingOverride[] {
 }
 
 function parseOverride(value: unknown): PricingOverride | undefined {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined;
-  const { vendor, model, inputPer1M, outputPer1M, cacheReadPer1M, cacheWritePer1M } = value as Record<string, unknown>;
+  if (!isRecord(value)) return undefined;
+  const { vendor, model, inputPer1M, outputPer1M, cacheReadPer1M, cacheWritePer1M } = value;
   if (typeof vendor !== 'string' || typeof model !== 'string' || !vendor.trim() || !model.trim()) return undefined;
   if (!isPricingOverrideRate(inputPer1M) || !isPricingOverrideRate(outputPer1M)) return undefined;
   return {
