@@ -1,0 +1,109 @@
+// The main process's end of one page's bridge. The binding exists in the bridge's isolated world alone, so the page can
+// neither call it nor see it; which frame called is the browser's word.
+import type { FromPage, ToPage, WindowNews } from './link-messages.ts';
+import { type MessageHub, wire } from './messages.ts';
+import type { TargetSession } from './protocol.ts';
+import type { Sender } from './types.ts';
+
+const BINDING = '__qorHost';
+
+interface BridgeNeeds {
+  session: TargetSession;
+  hub: MessageHub;
+  world: string;
+  senderOf: (frameId: string) => Sender | undefined;
+  onWindowNews: (news: WindowNews) => void;
+}
+
+export class BridgeLink {
+  readonly #needs: BridgeNeeds;
+  readonly #frames = new Map<number, string>(); // the frame of each bridge's context
+  readonly #outbox = new Map<number, string[]>();
+  #mainContext: number | undefined;
+
+  constructor(needs: BridgeNeeds) {
+    this.#needs = needs;
+    const { session, world } = needs;
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      const frameId = (context.auxData as { frameId?: string } | undefined)?.frameId;
+      if (context.name !== world || !frameId) return;
+      this.#frames.set(context.id, frameId);
+      if (needs.senderOf(frameId)?.frame.isMain) this.#mainContext = context.id;
+    });
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => this.#forget(executionContextId));
+    session.on('Runtime.executionContextsCleared', () => [...this.#frames.keys()].forEach((id) => this.#forget(id)));
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === BINDING) this.#take(payload, executionContextId);
+    });
+  }
+
+  /** The scripts run at the start of every later document, the page's own end first. */
+  async install(pageWorld: string, bridge: string[]): Promise<void> {
+    const { session, world } = this.#needs;
+    await Promise.all([
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: BINDING, executionContextName: world }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageWorld }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: bridge.join('\n;'), worldName: world }),
+    ]);
+  }
+
+  send(channel: string, args: unknown[]): void {
+    if (this.#mainContext !== undefined) this.#post(this.#mainContext, ['event', channel, args]);
+  }
+
+  #forget(contextId: number): void {
+    this.#frames.delete(contextId);
+    this.#outbox.delete(contextId);
+    if (this.#mainContext === contextId) this.#mainContext = undefined;
+  }
+
+  #take(payload: string, contextId: number): void {
+    const frameId = this.#frames.get(contextId);
+    const sender = frameId && this.#needs.senderOf(frameId);
+    if (!sender) return; // no frame that we know
+    const message = wire.decode(payload) as FromPage;
+    if (message[0] === 'window') {
+      if (sender.frame.isMain) this.#needs.onWindowNews(message[1]);
+    } else if (message[0] === 'paths') {
+      const [, id, files, count] = message;
+      void this.#pathsOf(contextId, files, count).then((paths) => this.#post(contextId, ['answer', id, paths]));
+    } else this.#needs.hub.receive(sender, message, (answer) => this.#post(contextId, answer));
+  }
+
+  // Only the browser knows where a File lies on disk.
+  async #pathsOf(contextId: number, files: number, count: number): Promise<string[]> {
+    const { session } = this.#needs;
+    const paths = Array.from({ length: count }, async (_, at) => {
+      const expression = `__qorFiles.get(${Number(files)})[${at}]`;
+      const { result } = await session.send('Runtime.evaluate', { expression, contextId });
+      const { path } = await session.send('DOM.getFileInfo', { objectId: result.objectId ?? '' });
+      return path;
+    });
+    return Promise.all(paths.map((path) => path.catch(() => '')));
+  }
+
+  // One call takes along all that has gathered since the last: thousands of small events cost little more than one.
+  #post(contextId: number, message: ToPage): void {
+    if (!this.#frames.has(contextId)) return;
+    const text = wire.encode(message);
+    const waiting = this.#outbox.get(contextId);
+    if (waiting) return void waiting.push(text);
+    this.#outbox.set(contextId, [text]);
+    setImmediate(() => void this.#flush(contextId));
+  }
+
+  async #flush(contextId: number): Promise<void> {
+    for (let texts; (texts = this.#outbox.get(contextId))?.length;) {
+      this.#outbox.set(contextId, []);
+      await this.#needs.session
+        .send('Runtime.callFunctionOn', {
+          functionDeclaration: 'function (text) { __qorReceive(text); }',
+          executionContextId: contextId,
+          arguments: [{ value: `[${texts.join(',')}]` }],
+        })
+        .catch(() => {}); // the document was replaced meanwhile, and its bridge with it
+    }
+    this.#outbox.delete(contextId);
+  }
+}

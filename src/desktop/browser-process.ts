@@ -1,0 +1,141 @@
+// One browser process holds all windows and guests. It is driven through two pipes and ends when they close, so it never
+// outlives the application, however that ends.
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdirSync, readFileSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import path from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { ProtocolClient } from './protocol.ts';
+
+export interface BrowserOptions {
+  executable: string;
+  profilePath: string;
+  headless: boolean;
+  hostRules: string[];
+  userAgent?: string;
+  extraArguments?: string[];
+}
+
+export interface BrowserEnd {
+  exitCode: number | null;
+  signal: NodeJS.Signals | null;
+  /** The last lines that it wrote: they name a missing library or display. */
+  lastWords: string;
+}
+
+export interface BrowserProcess {
+  readonly pid: number | undefined;
+  readonly client: ProtocolClient;
+  readonly ended: Promise<BrowserEnd>;
+  /** Asks it to end, and makes it when it does not listen. */
+  end(): Promise<BrowserEnd>;
+}
+
+const FEATURES = [
+  'IsolatedWebApps',
+  'IsolatedWebAppDevMode',
+  'ControlledFrame',
+  'DesktopPWAsAdditionalWindowingControls',
+  'UnframedIwa',
+];
+
+export function startBrowser(options: BrowserOptions): BrowserProcess {
+  mkdirSync(options.profilePath, { recursive: true, mode: 0o700 });
+  const child = spawn(options.executable, browserArguments(options), {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    detached: process.platform !== 'win32', // Ctrl+C in a terminal reaches the application alone, which ends in order
+    env: { ...process.env, ...withoutWindowButtons(options.profilePath) },
+  });
+  const client = new ProtocolClient(child.stdio[4] as Readable, child.stdio[3] as Writable);
+  const ended = endOf(child, client);
+  return {
+    pid: child.pid,
+    client,
+    ended,
+    async end() {
+      client.send('Browser.close').catch(() => {}); // it may end before it answers
+      const timer = setTimeout(() => killGroup(child), 5000);
+      return ended.finally(() => clearTimeout(timer));
+    },
+  };
+}
+
+function browserArguments(options: BrowserOptions): string[] {
+  return [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${options.profilePath}`,
+    '--no-startup-window',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-sync',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-quic',
+    `--enable-features=${FEATURES.join(',')}`,
+    `--host-resolver-rules=${options.hostRules.join(',')}`,
+    ...(options.headless ? ['--headless=new'] : []),
+    ...(options.userAgent ? [`--user-agent=${options.userAgent}`] : []),
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), // root, as in containers, cannot have its sandbox
+    ...(options.extraArguments ?? []),
+  ];
+}
+
+function endOf(child: ChildProcess, client: ProtocolClient): Promise<BrowserEnd> {
+  let lastWords = '';
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    lastWords = (lastWords + text).slice(-2000);
+  });
+  return new Promise((resolve) => {
+    const finish = (exitCode: number | null, signal: NodeJS.Signals | null) => {
+      client.close();
+      killGroup(child); // a crashed browser can leave helpers behind
+      resolve({ exitCode, signal, lastWords: lastWords.trim() });
+    };
+    child.once('error', (error) => {
+      lastWords = error.message;
+      finish(null, null);
+    });
+    child.once('exit', finish);
+  });
+}
+
+function killGroup(child: ChildProcess): void {
+  if (child.pid === undefined) return;
+  try {
+    if (process.platform === 'win32') child.kill('SIGKILL');
+    else process.kill(-child.pid, 'SIGKILL');
+  } catch {
+    // nobody is left
+  }
+}
+
+// On Linux the browser draws the desktop's window buttons even over a page that has its own. It takes their layout from
+// the GTK settings, so it gets the user's configuration folder with that one line changed.
+function withoutWindowButtons(profilePath: string): NodeJS.ProcessEnv {
+  if (process.platform !== 'linux') return {};
+  const real = process.env.XDG_CONFIG_HOME || path.join(homedir(), '.config');
+  const own = path.join(profilePath, 'desktop-config');
+  const gtk = path.join(own, 'gtk-3.0');
+  rmSync(own, { recursive: true, force: true });
+  mkdirSync(gtk, { recursive: true });
+  linkEntries(real, own, 'gtk-3.0');
+  linkEntries(path.join(real, 'gtk-3.0'), gtk, 'settings.ini');
+  let settings = '[Settings]\n';
+  try {
+    settings = readFileSync(path.join(real, 'gtk-3.0/settings.ini'), 'utf8').replace(/^gtk-decoration-layout.*$/gm, '');
+  } catch {
+    // the user has none
+  }
+  writeFileSync(path.join(gtk, 'settings.ini'), `${settings.trimEnd()}\ngtk-decoration-layout=:\n`);
+  return { XDG_CONFIG_HOME: own };
+}
+
+function linkEntries(from: string, to: string, except: string): void {
+  let names: string[] = [];
+  try {
+    names = readdirSync(from);
+  } catch {
+    return; // nothing to link
+  }
+  for (const name of names) if (name !== except) symlinkSync(path.join(from, name), path.join(to, name));
+}

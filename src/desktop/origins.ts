@@ -1,0 +1,53 @@
+// The addresses of the application's own pages, and how foreign schemes and names are spelled in the browser.
+import { createHash } from 'node:crypto';
+
+/** The host under which the browser fetches our documents from the loopback server, whatever its port. */
+export const DOCUMENT_HOST = 'qor.localhost';
+/** Names below this one never reach the network: we answer them ourselves. */
+export const INTERNAL_HOST = 'qor.internal';
+export const SYNC_ORIGIN = `https://sync.${INTERNAL_HOST}`;
+export const CONTENT_PATH = '/__qor-content/';
+const CARD_HOST = `.mcp-app.${INTERNAL_HOST}`;
+
+/** The origin of every page of ours. It names the installed app, so changing it would lose all that guests have stored. */
+export const APP_ORIGIN = `isolated-app://${appId()}`;
+
+function appId(): string {
+  const key = createHash('sha256').update('qor windows').digest('hex');
+  const digits = BigInt(`0x${key}000002`).toString(32).padStart(56, '0'); // 000002: an id made without a signing key
+  return digits.replace(/./g, (digit) => 'abcdefghijklmnopqrstuvwxyz234567'[parseInt(digit, 32)] ?? '');
+}
+
+export function isAppPageUrl(url: string): boolean {
+  return url === APP_ORIGIN || url.startsWith(`${APP_ORIGIN}/`);
+}
+
+/** The browser knows neither of our own schemes, so their addresses are spelled in ways that it can load. */
+export function toBrowserUrl(url: string): string {
+  if (url.startsWith('qor-content://')) return `${APP_ORIGIN}${CONTENT_PATH}${url.slice('qor-content://'.length)}`;
+  const card = /^qor-mcp-app:\/\/([^/?#]*)(.*)$/s.exec(url);
+  if (!card) return url;
+  return `https://${hostLabel(decodeURIComponent(card[1] ?? ''))}${CARD_HOST}${card[2]?.startsWith('/') ? '' : '/'}${card[2]}`;
+}
+
+export function fromBrowserUrl(url: string): string {
+  if (url.startsWith(`${APP_ORIGIN}${CONTENT_PATH}`))
+    return `qor-content://${url.slice(APP_ORIGIN.length + CONTENT_PATH.length)}`;
+  const card = /^https:\/\/([a-z0-9.-]+)\.mcp-app\.qor\.internal(\/.*)?$/s.exec(url);
+  if (!card) return url;
+  return `qor-mcp-app://${encodeURIComponent(fromHostLabel(card[1] ?? ''))}${card[2] ?? '/'}`;
+}
+
+// A host name keeps neither case nor most characters and allows 63 of them between dots: hence hexadecimal, in pieces.
+function hostLabel(name: string): string {
+  const hex = Buffer.from(name, 'utf8').toString('hex');
+  return (hex.match(/.{1,60}/g) ?? ['']).map((piece) => `x${piece}`).join('.');
+}
+
+function fromHostLabel(label: string): string {
+  const hex = label
+    .split('.')
+    .map((piece) => piece.slice(1))
+    .join('');
+  return Buffer.from(hex, 'hex').toString('utf8');
+}

@@ -1,0 +1,118 @@
+// Runs first in the isolated world of a window. It alone holds the binding to the main process; the bridge script after it
+// gets the globals of `BridgeGlobals`.
+import type { BridgeGlobals, HostLink } from '../../shared/host-link.ts';
+import type { FromPage, ToPage, WindowNews } from '../link-messages.ts';
+import { createWire } from './wire.ts';
+import { linkWorlds } from './world-link.ts';
+
+interface BytesOfBrowser extends Uint8Array<ArrayBuffer> {
+  toBase64(): string;
+}
+const { fromBase64 } = Uint8Array as unknown as { fromBase64: (text: string) => Uint8Array<ArrayBuffer> };
+const wire = createWire({
+  encode: (bytes) => (bytes as BytesOfBrowser).toBase64(),
+  decode: (text) => fromBase64(text),
+});
+
+interface World extends BridgeGlobals {
+  __qorHost(text: string): void;
+  __qorReceive: (text: string) => void;
+  __qorFiles: Map<number, readonly File[]>;
+}
+const world = globalThis as unknown as { -readonly [K in keyof World]: World[K] };
+
+function startBridge(): void {
+  const report = world.__qorHost;
+  const post = (message: FromPage) => report(wire.encode(message));
+  const waiting = new Map<number, [(value: unknown) => void, (error: Error) => void]>();
+  const listeners = new Map<string, Set<(...args: any[]) => void>>();
+  let lastId = 0;
+
+  const ask = (message: (id: number) => FromPage): Promise<unknown> =>
+    new Promise((resolve, reject) => {
+      const id = ++lastId;
+      waiting.set(id, [resolve, reject]);
+      post(message(id));
+    });
+
+  const take = (message: ToPage) => {
+    if (message[0] === 'event') {
+      for (const listener of [...(listeners.get(message[1]) ?? [])]) listener(...message[2]);
+      return;
+    }
+    const [resolve, reject] = waiting.get(message[1]) ?? [];
+    waiting.delete(message[1]);
+    if (message[0] === 'failed') reject?.(new Error(message[2]));
+    else resolve?.(message[2]);
+  };
+
+  world.__qorReceive = (text) => {
+    for (const message of wire.decode(text) as ToPage[]) {
+      try {
+        take(message);
+      } catch (error) {
+        reportError(error); // the messages after it still arrive
+      }
+    }
+  };
+
+  const files = new Map<number, readonly File[]>();
+  world.__qorFiles = files;
+
+  const hostLink: HostLink = {
+    invoke: (channel, ...args) => ask((id) => ['invoke', id, channel, args]),
+    send: (channel, ...args) => post(['send', channel, args]),
+    on(channel, listener) {
+      const entry = (...args: unknown[]) => listener(...args);
+      const set = listeners.get(channel) ?? new Set();
+      listeners.set(channel, set.add(entry));
+      return () => void set.delete(entry);
+    },
+    requestSync(channel, ...args) {
+      const request = new XMLHttpRequest();
+      const query = `args=${encodeURIComponent(wire.encode(args))}`;
+      request.open('GET', `https://sync.qor.internal/${encodeURIComponent(channel)}?${query}`, false);
+      request.send();
+      if (request.status !== 200) throw new Error(request.responseText || `No answer on "${channel}"`);
+      return wire.decode(request.responseText);
+    },
+    async pathsOf(chosen) {
+      const key = ++lastId;
+      files.set(key, chosen);
+      try {
+        return (await ask((id) => ['paths', id, key, chosen.length])) as string[];
+      } finally {
+        files.delete(key);
+      }
+    },
+  };
+
+  world.hostLink = hostLink;
+  world.exposeInPage = linkWorlds(false);
+  followWindow((news) => post(['window', news]));
+}
+
+// What only the page can know of its window.
+function followWindow(tell: (news: WindowNews) => void): void {
+  const changed = () => tell({ kind: 'state', focused: document.hasFocus(), visible: !document.hidden });
+  for (const name of ['resize', 'focus', 'blur', 'pageshow']) addEventListener(name, changed);
+  document.addEventListener('visibilitychange', changed);
+  // Closing asks the page first, which asks the application: it may hold the window.
+  addEventListener('beforeunload', (event) => event.preventDefault());
+
+  // A window of ours shows no foreign page and opens no browser window: such addresses go to the main process.
+  world.exposeInPage('open', (url?: string | URL) => {
+    tell({ kind: 'open', url: new URL(url ?? '', location.href).href });
+    return null;
+  });
+  addEventListener('click', (event) => {
+    if (event.defaultPrevented) return; // the page follows the link in its own way
+    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href);
+    if (!(link instanceof HTMLAnchorElement) || link.hasAttribute('download')) return;
+    if (link.protocol === 'javascript:' || (link.origin === location.origin && !/^_blank$/i.test(link.target))) return;
+    event.preventDefault();
+    tell({ kind: 'open', url: link.href });
+  });
+}
+
+if (top === self) startBridge();
