@@ -3,6 +3,9 @@
 // and add its line here and in ko/index.ts. The test beside this folder compares the two languages.
 export { default as app } from './app.ts';
 export { default as customTitleBar } from './customTitleBar.ts';
+export { default as defaultTourScenarios } from './defaultTourScenarios.ts';
 export { default as errorBoundary } from './errorBoundary.ts';
 export { default as floatingDock } from './floatingDock.ts';
+export { default as shortcuts } from './shortcuts.ts';
+export { default as shortcutsTab } from './shortcutsTab.ts';
 export { default as sidebar } from './sidebar.ts';

@@ -1,6 +1,9 @@
 // The families of Korean texts, line for line those of en/index.ts, where it says how to add one.
 export { default as app } from './app.ts';
 export { default as customTitleBar } from './customTitleBar.ts';
+export { default as defaultTourScenarios } from './defaultTourScenarios.ts';
 export { default as errorBoundary } from './errorBoundary.ts';
 export { default as floatingDock } from './floatingDock.ts';
+export { default as shortcuts } from './shortcuts.ts';
+export { default as shortcutsTab } from './shortcutsTab.ts';
 export { default as sidebar } from './sidebar.ts';
