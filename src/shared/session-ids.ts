@@ -1,4 +1,4 @@
-const WORK_BOARD_ORIGIN = /^work-board:(0|[1-9]\d{0,15})$/;
+const WORK_BOARD_ORIGIN = /^work-board:([1-9]\d{0,15})$/;
 
 /** What stands for a conversation that has no title. */
 export function shortSessionId(sessionId: string): string {
