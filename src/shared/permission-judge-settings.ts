@@ -1,23 +1,19 @@
+import type { SystemSubagentModelRef } from './models/llm-settings.ts';
+
 // The judge's settings as the settings screen sends them. A patch names only what changes: fields that it leaves out keep
 // their stored values.
 export const MAX_PERMISSION_JUDGE_STAGES = 4;
-
-export interface JudgeModelChoice {
-  vendor: string;
-  model: string;
-  route?: object;
-}
 
 export interface JudgeStage {
   provider: 'builtin-llm' | 'external';
   id: string;
   escalateBelow?: number;
-  model?: JudgeModelChoice;
+  model?: SystemSubagentModelRef;
   external?: { command: string[]; env?: string[] } | { url: string };
 }
 
 export interface JudgeSettings {
-  model: JudgeModelChoice | null;
+  model: SystemSubagentModelRef | null;
   chain: JudgeStage[];
   mode: 'active' | 'shadow';
   categories: Record<string, boolean>;
@@ -26,7 +22,7 @@ export interface JudgeSettings {
   breaker: { consecutive: number; total: number };
 }
 
-export type JudgeModelWire = string | JudgeModelChoice;
+export type JudgeModelWire = string | SystemSubagentModelRef;
 export type JudgeStageWire = Omit<JudgeStage, 'model'> & { model?: JudgeModelWire };
 export type JudgeSettingsWire = Omit<JudgeSettings, 'model' | 'chain' | 'breaker'> & {
   model: JudgeModelWire | null;
@@ -51,7 +47,7 @@ export function serializePermissionJudgeSettingsPatch(patch: Partial<JudgeSettin
   return Object.fromEntries(Object.entries(whole).filter(([field]) => Object.hasOwn(patch, field)));
 }
 
-function modelWire({ vendor, model, route }: JudgeModelChoice): JudgeModelWire {
+function modelWire({ vendor, model, route }: SystemSubagentModelRef): JudgeModelWire {
   return route ? { vendor, model, route: { ...route } } : `${vendor}/${model}`;
 }
 

@@ -1,0 +1,4 @@
+export default {
+  'be_conversationLoop.generateTextSystemPrompt':
+    'You write one text on request. Answer with that text alone, without introduction or remarks.',
+};

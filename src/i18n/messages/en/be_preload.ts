@@ -1,0 +1,3 @@
+export default {
+  'be_preload.invalidPluginActionResult': 'The plugin action gave no valid result.',
+};
