@@ -4,9 +4,26 @@ import type { BootstrapContext, ServiceMap } from './service-map.ts';
 export interface ShutdownRun {
   readonly reason: string;
   readonly signal: AbortSignal;
+  // No time is left: kill, and don't wait for anything to end by itself.
+  readonly urgent: boolean;
   // Absent when the boot ended before they were complete: a step must be harmless for what never started.
   readonly services: Partial<ServiceMap> | undefined;
 }
+
+export interface BrokerCleanup {
+  readonly state: string;
+  readonly outcomes: readonly { readonly requiresExternalRelease: boolean }[];
+}
+
+// What the shutdown wants to know of a step; all others answer nothing that it reads.
+interface ShutdownAnswers {
+  'running-turns': { readonly turns: number; readonly settled: boolean };
+  'broker-shells': readonly BrokerCleanup[];
+}
+
+type Answer<K extends ShutdownStep> = K extends keyof ShutdownAnswers ? ShutdownAnswers[K] : unknown;
+
+export type ShutdownSteps = { readonly [K in ShutdownStep]?: (run: ShutdownRun) => Answer<K> | Promise<Answer<K>> };
 
 // What one subsystem gives to the composition. Each member is optional: a slot grows with its subsystem.
 export interface CompositionModule {
@@ -17,5 +34,5 @@ export interface CompositionModule {
   // that start something after the boot.
   readonly services?: (context: BootstrapContext) => Partial<ServiceMap>;
   readonly stops?: { readonly [K in ServiceStop]?: (context: BootstrapContext) => unknown };
-  readonly shutdown?: { readonly [K in ShutdownStep]?: (run: ShutdownRun) => unknown };
+  readonly shutdown?: ShutdownSteps;
 }

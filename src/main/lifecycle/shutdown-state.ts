@@ -1,6 +1,5 @@
 import type { HostServices } from '../composition/host-services.ts';
-import type { ShutdownRun } from '../composition/module.ts';
-import type { ShutdownStep } from '../composition/orders.ts';
+import type { ShutdownSteps } from '../composition/module.ts';
 import type { ServiceMap } from '../composition/service-map.ts';
 import { createLogger } from '../logging/logger.ts';
 
@@ -19,8 +18,6 @@ export interface PluginRuntimeClosers {
   stopRuntime(signal: AbortSignal): Promise<void>;
 }
 
-export type ShutdownSteps = { readonly [K in ShutdownStep]?: readonly ((run: ShutdownRun) => unknown)[] };
-
 export interface RunningServices {
   readonly services: Partial<ServiceMap>;
   shutdown(): Promise<void>;
@@ -33,6 +30,8 @@ let host: HostServices | undefined;
 let running: RunningServices | undefined;
 let steps: ShutdownSteps = {};
 let pluginRuntime: PluginRuntimeClosers | undefined;
+let budget: (() => unknown) | undefined;
+let boot: Promise<unknown> | undefined;
 let bootRelease: (() => unknown) | undefined;
 let graceful: 'idle' | 'pending' | 'ended' = 'idle';
 
@@ -70,10 +69,18 @@ export function runShutdownCleanups(): void {
   cleanups.clear();
 }
 
-// Whoever holds a container open registers it here; it is released even when the rest of the shutdown fails.
-export function registerContainerHolder(holder: ContainerHolder): () => void {
+// Whoever holds a container open registers how it is let go. A holder whose clean-up fails stays registered, so that
+// the shutdown tries again and reports it.
+export function registerContainerHolder(label: string, cleanup: () => Promise<void>): Pick<ContainerHolder, 'release'> {
+  const holder: ContainerHolder = {
+    label,
+    async release() {
+      await cleanup();
+      holders.delete(holder);
+    },
+  };
   holders.add(holder);
-  return () => void holders.delete(holder);
+  return holder;
 }
 
 export const containerHolders = (): readonly ContainerHolder[] => [...holders];
@@ -85,12 +92,29 @@ export function registerPluginRuntimeShutdown(closers: PluginRuntimeClosers): vo
 
 export const pluginRuntimeClosers = (): PluginRuntimeClosers | undefined => pluginRuntime;
 
+// How long the user gives a shutdown, in milliseconds. Anything else than a usable number means the usual time.
+export function registerShutdownBudget(read: () => unknown): void {
+  budget = read;
+}
+
+export const shutdownBudget = (): unknown => budget?.();
+
 // What the unfinished boot itself holds and no service owns yet, such as the home lock.
 export function registerBootRelease(release: () => unknown): void {
   bootRelease = release;
 }
 
 export const registeredBootRelease = (): (() => unknown) | undefined => bootRelease;
+
+// The boot while it runs: a shutdown lets its current stage settle before it ends what was started.
+export function trackBoot<T>(start: () => Promise<T>): Promise<T> {
+  const work = Promise.resolve().then(start); // known before its first line runs, which may be the one to quit
+  const settled = () => (boot = undefined);
+  boot = work.then(settled, settled);
+  return work;
+}
+
+export const runningBoot = (): Promise<unknown> | undefined => boot;
 
 export function publishHostServices(services: HostServices): void {
   host = services;
