@@ -20,13 +20,14 @@ test('an installed application ignores, removes and reports development variable
   const removed = scrubPackagedProcessEnv(environment);
   assert.deepEqual(removed.toSorted(), ['QOR_DEMO_A', 'QOR_DEV', 'QOR_DEVELOPER_X', 'QOR_PLUGINS_DIR', 'qor_trace']);
   assert.equal(environment['QOR_HOME'], '/h');
-  assert.equal(flags.shouldWarnPackagedFlagsIgnored(), true);
+  assert.match(flags.ignoredFlagsWarning() ?? '', /ignored in packaged build: .*QOR_PLUGINS_DIR/);
   assert.deepEqual(flags.tamperedVarsAtBoot().toSorted(), ['QOR_DEV', 'QOR_DEVELOPER_X', 'QOR_PLUGINS_DIR']);
 });
 
 test('a source build reads them, and only them', () => {
   flags.setIsPackaged(false);
   assert.equal(flags.isDevModeUnlocked(), true);
+  assert.equal(flags.ignoredFlagsWarning(), undefined);
   assert.equal(flags.readDevelopmentEnvVar('QOR_DEV'), '1');
   assert.throws(
     () => flags.readDevelopmentEnvVar('QOR_HOME'),

@@ -44,6 +44,12 @@ export function tamperedVarsAtBoot(): string[] {
   return [...bootSnapshot];
 }
 
+/** For the log of an installed application, once at its start; nothing when the environment was clean. */
+export function ignoredFlagsWarning(packaged = getIsPackaged()): string | undefined {
+  if (!shouldWarnPackagedFlagsIgnored(packaged)) return undefined;
+  return `Forbidden development/test env ignored in packaged build: ${tamperedVarsAtBoot().join(', ')}`;
+}
+
 export interface ShellProcessFacts {
   /** Only a process inside the desktop application has one. */
   shellVersion?: string;
