@@ -138,7 +138,7 @@ export interface ToolResultTruncation {
   trimmedAt: string;
 }
 
-export type OutputCaptureReason = 'artifact-limit' | 'queue-limit' | 'write-failed' | 'interrupted';
+export type OutputCaptureReason = 'artifact-limit' | 'queue-limit' | 'session-limit' | 'write-failed' | 'interrupted';
 
 export interface OutputCaptureMeta {
   version: 1;

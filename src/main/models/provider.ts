@@ -1,4 +1,6 @@
 import type { ChatMessage, ThinkingBlock } from '../../shared/chat-message.ts';
+import type { ReasoningEffort } from '../../shared/models/reasoning-levels.ts';
+import type { LLMVendor } from '../../shared/models/vendors.ts';
 import type { SubscriptionRuntimeSelection, TurnUsageRecord } from '../../shared/subscription-runtimes.ts';
 import type { TokenUsage } from '../../shared/turn-summary.ts';
 import type { ProviderErrorDiagnostics } from './errors.ts';
@@ -6,7 +8,7 @@ import type { ProviderErrorDiagnostics } from './errors.ts';
 // Every model call of the host goes through this contract: the engine hands over one request and reads one
 // sequence of events, whoever answers at the other end.
 export interface LlmProvider {
-  readonly vendor: string;
+  readonly vendor: LLMVendor;
   /**
    * Ends with one "message_complete" or one "error"; readers stop at either. An abort, and what fails before
    * the call starts, may be thrown instead.
@@ -33,7 +35,7 @@ export interface ModelTurnRequest {
   enableThinking?: boolean;
   thinkingBudgetTokens?: number;
   requestedThinkingBudgetTokens?: number;
-  reasoningEffort?: string;
+  reasoningEffort?: ReasoningEffort;
   continuationPrefill?: boolean;
   streamSmoothing?: string;
   abortSignal?: AbortSignal;
