@@ -11,11 +11,13 @@ test('the outcome of the task is passed on', async () => {
   assert.deepEqual(failed, { ok: false, reason: 'error', error: failure });
 });
 
-test('a deadline settles the call and aborts a task that ignores its signal', async () => {
+test('a deadline settles the call and aborts a task that ignores its signal', async (context) => {
+  context.mock.timers.enable({ apis: ['setTimeout'] });
   let seen: AbortSignal | undefined;
   const result = await runWithDeadline(
     (signal) => {
       seen = signal;
+      context.mock.timers.tick(20);
       return never();
     },
     { deadlineMs: 20, createDeadlineError: (ms) => new Error(`late: ${ms}`) },
