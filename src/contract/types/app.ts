@@ -1,7 +1,32 @@
 // Channels of the application, its updates and its notices.
-export {};
+import type { CHANNELS } from '../channels.ts';
+
+/** One notice of the application, kept in the window's history. */
+export interface NotificationRecord {
+  id: string;
+  createdAt: number;
+  kind: string;
+  title: string;
+  body: string;
+  sticky?: boolean;
+  contextRef?: unknown;
+}
+
+export interface PluginThemeNotice {
+  bundleId: string;
+  shell: string;
+  tokens: Record<string, string>;
+}
 
 declare module '../channel-map.ts' {
-  interface RequestMap {}
-  interface EventMap {}
+  interface RequestMap {
+    /** Whether the window listens: until then the main process holds its notices back. */
+    [CHANNELS.notification.toast]: { args: [{ ready: boolean }]; answer: unknown };
+    [CHANNELS.notification.clicked]: { args: [click: unknown]; answer: unknown };
+    [CHANNELS.host.pluginThemeNotify]: { args: [theme: PluginThemeNotice]; answer: unknown };
+  }
+  interface EventMap {
+    [CHANNELS.notification.toast]: NotificationRecord;
+    [CHANNELS.notification.clicked]: unknown;
+  }
 }

@@ -31,7 +31,6 @@ import type {} from './session-goal.ts';
 import type {} from './session-tasks.ts';
 import type {} from './settings.ts';
 import type {} from './side-chat.ts';
-import type {} from './starred.ts';
 import type {} from './tailnet-observer.ts';
 import type {} from './tailnet-sharing.ts';
 import type {} from './telegram.ts';

@@ -1,7 +1,71 @@
-// Channels of workspace roots and files.
-export {};
+// Channels of workspace roots and their files.
+import type { CHANNELS } from '../channels.ts';
+import type { IpcResult } from '../ipc-result.ts';
+import type { GestureProof } from './chat.ts';
+
+export interface WorkspaceEntry {
+  name: string;
+  path: string;
+  type: 'file' | 'directory' | 'link';
+  /** Links alone: it leads out of the project. */
+  outside?: boolean;
+  size: number;
+  mtimeMs: number;
+  birthtimeMs: number;
+}
+
+export interface WorkspaceRemovalCounts {
+  streamingSessions: number;
+  pathGrants: number;
+  routines: number;
+  detachableSessions: number;
+}
+
+/** Either the root was added, or nothing was picked, or the user must first accept the warnings. */
+export interface PickedRoot {
+  roots: unknown[];
+  added?: unknown;
+  canceled?: true;
+  requiresAcknowledgement?: true;
+  pendingPath?: string;
+  ackToken?: string;
+  warnings?: unknown[];
+}
 
 declare module '../channel-map.ts' {
-  interface RequestMap {}
-  interface EventMap {}
+  interface RequestMap {
+    [CHANNELS.workspace.listRoots]: { args: []; answer: unknown };
+    [CHANNELS.workspace.pickRoot]: { args: [options?: { ackToken?: string }]; answer: IpcResult<PickedRoot> };
+    [CHANNELS.workspace.listDir]: {
+      args: [path: string];
+      answer: IpcResult<
+        { path: string; entries: WorkspaceEntry[]; truncated: boolean; hidden: number },
+        { path: string }
+      >;
+    };
+    [CHANNELS.workspace.removeRoot]: {
+      args: [path: string];
+      answer: IpcResult<{
+        removed: unknown;
+        roots: unknown[];
+        prunedGrants: number;
+        cleanupPending?: boolean;
+        undoToken?: string;
+      }>;
+    };
+    [CHANNELS.workspace.previewRemoveRoot]: {
+      args: [path: string];
+      answer: IpcResult<{ counts: WorkspaceRemovalCounts }>;
+    };
+    [CHANNELS.workspace.reveal]: { args: [path: string]; answer: IpcResult };
+    [CHANNELS.workspace.dropPrepare]: {
+      args: [path: string];
+      answer: IpcResult<{ ackToken: string; warnings?: unknown[] }>;
+    };
+    [CHANNELS.workspace.searchFiles]: { args: [query: string]; answer: unknown };
+    [CHANNELS.workspace.openPath]: {
+      args: [request: { projectRoot: string; path: string; intent: GestureProof }];
+      answer: IpcResult;
+    };
+  }
 }

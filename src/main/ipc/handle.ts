@@ -36,23 +36,23 @@ type Answer<C> = AnswerOf<C> | IpcFailure;
 
 export interface Ipc {
   /** The one way to answer a request. Nothing of the handler runs, and no argument is read, before the sender is known. */
-  handle<C extends RequestChannel>(
+  readonly handle: <C extends RequestChannel>(
     channel: C,
     admission: Admission,
     answer: (sender: MessageSender, ...args: ArgsOf<C>) => Answer<C> | Promise<Answer<C>>,
-  ): void;
+  ) => void;
   /** For messages that nobody waits on. */
-  listen<C extends OneWayChannel>(
+  readonly listen: <C extends OneWayChannel>(
     channel: C,
     admission: Pick<Admission, 'senders'>,
     listener: (sender: MessageSender, ...args: ArgsOf<C>) => void,
-  ): () => void;
+  ) => () => void;
   /** The window stands still until this answers. */
-  handleSync<C extends SynchronousChannel>(
+  readonly handleSync: <C extends SynchronousChannel>(
     channel: C,
     admission: Pick<Admission, 'senders' | 'refusal'>,
     answer: (sender: MessageSender, ...args: ArgsOf<C>) => Answer<C>,
-  ): void;
+  ) => void;
 }
 
 export interface IpcNeeds {

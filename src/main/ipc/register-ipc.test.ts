@@ -156,7 +156,7 @@ test('domains register in order, share the marketplace through their links, and 
         settings: (context, links) => {
           order.push('settings');
           assert.deepEqual(context.getAppWindows(), [main]);
-          context.handle(CHANNELS.settings.update, {}, () => {
+          context.handle(CHANNELS.app.info, {}, () => {
             links.gitMarketplace?.settingsChanged();
             return { ok: true, late: (context as unknown as typeof services).late };
           });
@@ -167,9 +167,9 @@ test('domains register in order, share the marketplace through their links, and 
   assert.deepEqual(order, ['probe true', 'settings', 'gitMarketplace', 'alerts']);
   assert.equal(isIdle(), false);
   session.id = 's2';
-  assert.deepEqual(ask(from(main), CHANNELS.settings.update), { ok: true, late: 's2' });
+  assert.deepEqual(ask(from(main), CHANNELS.app.info), { ok: true, late: 's2' });
   assert.deepEqual(changed, ['settings']);
-  ask(from(foreign), CHANNELS.settings.update);
+  ask(from(foreign), CHANNELS.app.info);
   assert.equal(JSON.parse(rows[0]!.input).conversation, 's2');
 });
 

@@ -2,6 +2,7 @@
 export { default as app } from './app.ts';
 export { default as be_conversationLoop } from './be_conversationLoop.ts';
 export { default as be_errorClassifier } from './be_errorClassifier.ts';
+export { default as be_preload } from './be_preload.ts';
 export { default as be_systemPromptBuilder } from './be_systemPromptBuilder.ts';
 export { default as customTitleBar } from './customTitleBar.ts';
 export { default as defaultTourScenarios } from './defaultTourScenarios.ts';

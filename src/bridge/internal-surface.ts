@@ -1,0 +1,14 @@
+import { appearanceApiSurface } from './appearance-surface.ts';
+import type { Channels } from './channels.ts';
+import { buildDocumentEngineApiSurface } from './document-engine-surface.ts';
+import { notificationSurface } from './notification-surface.ts';
+
+/**
+ * What the application's own pages may ask beyond the chat. One file for each surface, one line here: spread in when its
+ * operations stand on the top level, under a key when they form a group. Built once for each page.
+ */
+export const buildInternalApiSurface = (channels: Channels) => ({
+  ...appearanceApiSurface(channels),
+  documentEngine: buildDocumentEngineApiSurface(channels),
+  ...notificationSurface(channels),
+});
