@@ -1,15 +1,23 @@
 // The families of Korean texts, line for line those of en/index.ts, where it says how to add one.
 export { default as app } from './app.ts';
+export { default as be_boot } from './be_boot.ts';
 export { default as be_conversationLoop } from './be_conversationLoop.ts';
 export { default as be_errorClassifier } from './be_errorClassifier.ts';
+export { default as be_main } from './be_main.ts';
 export { default as be_preload } from './be_preload.ts';
+export { default as be_renderHtmlPreview } from './be_renderHtmlPreview.ts';
 export { default as be_systemPromptBuilder } from './be_systemPromptBuilder.ts';
+export { default as be_windowDomain } from './be_windowDomain.ts';
+export { default as be_windowTitlebarShell } from './be_windowTitlebarShell.ts';
 export { default as customTitleBar } from './customTitleBar.ts';
 export { default as defaultTourScenarios } from './defaultTourScenarios.ts';
 export { default as errorBoundary } from './errorBoundary.ts';
 export { default as floatingDock } from './floatingDock.ts';
 export { default as formatIpcError } from './formatIpcError.ts';
+export { default as homePrivacy } from './homePrivacy.ts';
+export { default as mainDialog } from './mainDialog.ts';
 export { default as pluginPromptOrigin } from './pluginPromptOrigin.ts';
+export { default as providerSettingsError } from './providerSettingsError.ts';
 export { default as shortcuts } from './shortcuts.ts';
 export { default as shortcutsTab } from './shortcutsTab.ts';
 export { default as sidebar } from './sidebar.ts';

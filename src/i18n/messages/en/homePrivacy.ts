@@ -1,0 +1,18 @@
+export default {
+  'homePrivacy.rootRepaired': 'Other accounts could open your Qor folder. Now only you can.',
+  'homePrivacy.boundaryRepaired':
+    'Other accounts could change a protected folder of Qor. Its access was repaired; please check its content in the settings.',
+  'homePrivacy.boundaryRepairedTitle': 'Folder access repaired',
+  'homePrivacy.runtimeReset':
+    'Other accounts could change the programs that Qor runs. They were removed and will be installed again.',
+  'homePrivacy.configurationPreserved':
+    'A settings file from an earlier version was not taken over. It was kept as {file} at {path}.',
+  'homePrivacy.configurationPreservedTitle': 'Earlier settings kept',
+  'homePrivacy.configurationRecovery':
+    'Qor could not finish a change to its folder, so the files in it are not used until you review them.',
+  'homePrivacy.contentPending':
+    'Files in your Qor folder were changed from outside. They are not used until you review them in the settings.',
+  'homePrivacy.contentPendingTitle': 'Files are waiting for your review',
+  'homePrivacy.contentRefused':
+    'Other accounts can change your Qor folder, so the files in it are not used until its access is repaired.',
+};

@@ -1,0 +1,3 @@
+export default {
+  'be_windowDomain.htmlPreviewDefaultTitle': 'HTML 미리보기',
+};

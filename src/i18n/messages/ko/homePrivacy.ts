@@ -1,0 +1,17 @@
+export default {
+  'homePrivacy.rootRepaired': '다른 계정이 Qor 폴더를 열 수 있었습니다. 이제 본인만 열 수 있습니다.',
+  'homePrivacy.boundaryRepaired':
+    '다른 계정이 Qor의 보호된 폴더를 변경할 수 있었습니다. 접근 권한을 복구했으니 설정에서 내용을 확인해 주세요.',
+  'homePrivacy.boundaryRepairedTitle': '폴더 접근 권한 복구됨',
+  'homePrivacy.runtimeReset':
+    '다른 계정이 Qor가 실행하는 프로그램을 변경할 수 있었습니다. 해당 프로그램을 제거했으며 다시 설치합니다.',
+  'homePrivacy.configurationPreserved':
+    '이전 버전의 설정 파일은 가져오지 않았습니다. {path}에 {file}(으)로 보관했습니다.',
+  'homePrivacy.configurationPreservedTitle': '이전 설정 보관됨',
+  'homePrivacy.configurationRecovery':
+    'Qor 폴더의 변경을 마치지 못했습니다. 검토할 때까지 폴더의 파일을 사용하지 않습니다.',
+  'homePrivacy.contentPending': 'Qor 폴더의 파일이 외부에서 변경되었습니다. 설정에서 검토할 때까지 사용하지 않습니다.',
+  'homePrivacy.contentPendingTitle': '검토가 필요한 파일',
+  'homePrivacy.contentRefused':
+    '다른 계정이 Qor 폴더를 변경할 수 있습니다. 접근 권한을 복구할 때까지 폴더의 파일을 사용하지 않습니다.',
+};
