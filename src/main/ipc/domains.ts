@@ -2,8 +2,64 @@ import type { DomainLinks, DomainName, IpcHandlerContext } from './register-ipc.
 
 export type DomainRegistration = (context: IpcHandlerContext, links: DomainLinks) => void;
 
+const notBuiltYet = undefined;
+
 /**
- * Which function registers which domain: one line each, for example `alerts: registerAlertsIpc`.
- * Requests of a domain without a line are rejected.
+ * Which function answers the requests of which domain, for example `alerts: registerAlertsIpc`. Requests of a domain that
+ * is not built yet are rejected; one that is built answers all of its channels.
  */
-export const domains: Partial<Record<DomainName, DomainRegistration>> = {};
+export const domains: Readonly<Record<DomainName, DomainRegistration | undefined>> = {
+  settings: notBuiltYet,
+  onboarding: notBuiltYet,
+  chat: notBuiltYet,
+  sideChat: notBuiltYet,
+  plugins: notBuiltYet,
+  mcp: notBuiltYet,
+  prompts: notBuiltYet,
+  homeDocs: notBuiltYet,
+  usage: notBuiltYet,
+  llm: notBuiltYet,
+  memory: notBuiltYet,
+  starred: notBuiltYet,
+  feedback: notBuiltYet,
+  agents: notBuiltYet,
+  skills: notBuiltYet,
+  installedContent: notBuiltYet,
+  pluginStudio: notBuiltYet,
+  gitRuntime: notBuiltYet,
+  gitMarketplace: notBuiltYet,
+  audit: notBuiltYet,
+  diagnostics: notBuiltYet,
+  security: notBuiltYet,
+  permissions: notBuiltYet,
+  judge: notBuiltYet,
+  window: notBuiltYet,
+  routines: notBuiltYet,
+  sessionTasks: notBuiltYet,
+  sessionGoal: notBuiltYet,
+  app: notBuiltYet,
+  update: notBuiltYet,
+  bootstrap: notBuiltYet,
+  runtime: notBuiltYet,
+  notification: notBuiltYet,
+  telemetry: notBuiltYet,
+  shell: notBuiltYet,
+  host: notBuiltYet,
+  workApprovals: notBuiltYet,
+  alerts: notBuiltYet,
+  workBoard: notBuiltYet,
+  preview: notBuiltYet,
+  documentEngine: notBuiltYet,
+  workspace: notBuiltYet,
+  nativeMenus: notBuiltYet,
+  attach: notBuiltYet,
+  terminal: notBuiltYet,
+  browser: notBuiltYet,
+  browserWorkspace: notBuiltYet,
+  surface: notBuiltYet,
+  remoteA2a: notBuiltYet,
+  tailnetSharing: notBuiltYet,
+  tailnetObserver: notBuiltYet,
+  telegramConnection: notBuiltYet,
+  development: notBuiltYet,
+};
