@@ -2,7 +2,7 @@ import { type Locale, normalizeLocale } from './locale.ts';
 import { getLocale, registerLocaleLoader, setLocale, tryLoadLocaleMessages } from './translate.ts';
 
 // What the main process and the pages import: every language, with all but English loaded on first use.
-registerLocaleLoader('ko', async () => (await import('./messages/ko.ts')).ko);
+registerLocaleLoader('ko', async () => (await import('./messages/i18n-ko.ts')).ko);
 
 export * from './locale.ts';
 export * from './translate.ts';

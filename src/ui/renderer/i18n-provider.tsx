@@ -64,7 +64,7 @@ export function I18nProvider({ initialLocale = DEFAULT_LOCALE, loadInstalledFont
     const api = availableQorApi();
     if (!api) return undefined;
     loadInstalledFonts?.(api).catch(() => {}); // the system's fonts serve
-    const stopListening = api.onSettingsUpdated?.(({ appearance }) => void adopt(normalizeLocale(appearance.language)));
+    const stopListening = api.onSettingsUpdated(({ appearance }) => void adopt(normalizeLocale(appearance.language)));
     const before = request.current;
     api.getSettings().then(
       ({ appearance }) => {
@@ -74,7 +74,7 @@ export function I18nProvider({ initialLocale = DEFAULT_LOCALE, loadInstalledFont
     );
     return () => {
       request.current += 1; // nothing that is still on its way arrives
-      stopListening?.();
+      stopListening();
     };
   }, [adopt, loadInstalledFonts]);
 

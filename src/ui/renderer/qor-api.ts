@@ -1,27 +1,9 @@
-import type { RequestMap } from '../../contract/channel-map.ts';
-import type { CHANNELS } from '../../contract/channels.ts';
-import type { AppSettings } from '../../shared/app-settings.ts';
+import type { QorApi, QorPlatform } from '../../bridge/globals.ts';
 
-// What the bridge puts on the page. A page that stands alone (a test, the gallery) has none of it.
-type SettingsUpdate = RequestMap[typeof CHANNELS.settings.update];
+export type { QorApi, QorPlatform };
 
-export interface QorApi {
-  getSettings(): Promise<AppSettings>;
-  updateSettings(...args: SettingsUpdate['args']): Promise<SettingsUpdate['answer']>;
-  onSettingsUpdated?(handler: (settings: AppSettings) => void): () => void;
-}
-
-export interface QorPlatform {
-  readonly isDarwin: boolean;
-  readonly windowControls: 'native' | 'trailing' | 'leading';
-}
-
-interface PageGlobals {
-  qorApi?: QorApi;
-  qorPlatform?: QorPlatform;
-}
-
-const page = globalThis as PageGlobals;
+// What the bridge put on the page. A page that stands alone (a test, a story) has none of it.
+const page = globalThis as { qorApi?: QorApi; qorPlatform?: QorPlatform };
 
 export function requireQorApi(): QorApi {
   if (!page.qorApi) throw new Error('qorApi not initialized');

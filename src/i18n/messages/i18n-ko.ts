@@ -1,3 +1,4 @@
+// Loaded on first use; the bundler names the resource after this file.
 import { joinFamilies } from './catalogue.ts';
 import * as families from './ko/index.ts';
 
