@@ -1,3 +1,5 @@
+import { resolveEnvBackedNumber } from '../../shared/env-backed-settings.ts';
+import { errorMessageOf } from '../../shared/error-message.ts';
 import { normalizeShutdownCleanupTimeoutMs, TOOL_TIMEOUT_POLICY } from '../../shared/tool-timeout-policy.ts';
 import type { ShutdownRun, ShutdownSteps } from '../composition/module.ts';
 import { createLogger } from '../logging/logger.ts';
@@ -49,7 +51,9 @@ async function shutDown(request: ShutdownRequest, running: RunningServices): Pro
   markGracefulShutdown('pending');
   beginShuttingDown(reason);
   const budgetMs =
-    normalizeShutdownCleanupTimeoutMs(request.budgetMs ?? shutdownBudget()) ?? TOOL_TIMEOUT_POLICY.shutdownCleanupMs;
+    request.budgetMs ??
+    resolveEnvBackedNumber('system.shutdownCleanupTimeoutMs', normalizeShutdownCleanupTimeoutMs(shutdownBudget())) ??
+    TOOL_TIMEOUT_POLICY.shutdownCleanupMs;
   const host = publishedHostServices();
   const steps = new OrderlySteps(reason, budgetMs, running);
 
@@ -64,8 +68,7 @@ async function shutDown(request: ShutdownRequest, running: RunningServices): Pro
     log.error({ timeoutMs: budgetMs, killedChildCount, reason }, 'shutdown cleanup timed out');
   } else if (result.status === 'failed') {
     const { error } = result;
-    const message = error instanceof Error ? error.message : String(error);
-    log.error({ err: error, killedChildCount }, '%s: shutdown cleanup failed: %s', reason, message);
+    log.error({ err: error, killedChildCount }, '%s: shutdown cleanup failed: %s', reason, errorMessageOf(error));
   }
   finishShutdown();
   markGracefulShutdown('ended');

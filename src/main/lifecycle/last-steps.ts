@@ -1,3 +1,4 @@
+import { errorMessageOf } from '../../shared/error-message.ts';
 import { createLogger } from '../logging/logger.ts';
 import { forceKillManagedChildren, releaseProcessGroupReaper } from '../managed-children/managed-children.ts';
 import type { HostServices } from '../composition/host-services.ts';
@@ -26,12 +27,7 @@ export async function resetOsSandboxBeforeExit(reason: string, boundMs: number =
   if (result.status === 'timed-out') {
     log.error({ reason }, 'shutdown: OS sandbox runtime reset did not finish before exit');
   } else if (result.status === 'failed') {
-    const { error } = result;
-    log.error(
-      { reason },
-      'shutdown: OS sandbox runtime reset failed: %s',
-      error instanceof Error ? error.message : error,
-    );
+    log.error({ reason }, 'shutdown: OS sandbox runtime reset failed: %s', errorMessageOf(result.error));
   }
 }
 

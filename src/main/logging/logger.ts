@@ -1,6 +1,7 @@
-import { writeSync } from 'node:fs';
+import { appendFileSync, writeSync } from 'node:fs';
 import { homedir } from 'node:os';
 import pino from 'pino';
+import { escapeRegExp } from '../../shared/escape-regexp.ts';
 import { consoleLogger } from './console-logger.ts';
 import { readableLine } from './readable-line.ts';
 
@@ -19,12 +20,15 @@ export interface LogTarget {
   write(line: string): void;
 }
 
+// Developers can have the lines in a file or as they are. Installed applications drop these variables at their start.
 const standardError: LogTarget = {
   write(line) {
+    const { QOR_LOG_FILE: file, QOR_LOG_FORMAT: format } = process.env;
     try {
-      writeSync(2, process.env.QOR_LOG_FORMAT === 'json' ? line : readableLine(line));
+      if (file) appendFileSync(file, line, { mode: 0o600 });
+      else writeSync(2, format === 'json' ? line : readableLine(line));
     } catch {
-      // A closed or full standard error must not reach whoever logged.
+      // A closed or full target must not reach whoever logged.
     }
   },
 };
@@ -37,7 +41,7 @@ export function attachLogTarget(next: LogTarget | undefined): void {
 
 // Logs are sent to others when something fails, and the home folder carries the user's name.
 const home = JSON.stringify(homedir()).slice(1, -1);
-const homeInText = new RegExp(`(?<![\\w.-])${home.replace(/\W/g, '\\$&')}(?![\\w.-])`, 'g');
+const homeInText = new RegExp(`(?<![\\w.-])${escapeRegExp(home)}(?![\\w.-])`, 'g');
 const withoutHome = (line: string) => (home.length > 1 ? line.replace(homeInText, '~') : line);
 
 const root = pino(
@@ -47,11 +51,16 @@ const root = pino(
     timestamp: pino.stdTimeFunctions.isoTime,
     formatters: { level: (level) => ({ level }) },
     serializers: { err: pino.stdSerializers.err, error: pino.stdSerializers.err },
+    hooks: {
+      logMethod(values, log, level) {
+        if (process.env.QOR_LOG_FORMAT !== 'console') return log.apply(this, values);
+        const { module = '' } = this.bindings();
+        // Plain console calls, which an inspector can open and filter.
+        return consoleLogger(String(module))[pino.levels.labels[level] as LogLevel](...(values as [string]));
+      },
+    },
   },
   { write: (line: string) => target.write(withoutHome(line)) },
 );
 
-// A developer who asks for the console format gets plain console calls, which an inspector can open and filter.
-export function createLogger(name: string): Logger {
-  return process.env.QOR_LOG_FORMAT === 'console' ? consoleLogger(name) : root.child({ module: name });
-}
+export const createLogger = (name: string): Logger => root.child({ module: name });
