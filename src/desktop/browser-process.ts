@@ -36,6 +36,7 @@ const FEATURES = [
   'IsolatedWebAppDevMode',
   'ControlledFrame',
   'DesktopPWAsAdditionalWindowingControls',
+  'DesktopPWAsAdditionalWindowingControlsOnMove',
   'UnframedIwa',
 ];
 

@@ -57,6 +57,19 @@ export function createDesktopShell(options: ShellOptions): DesktopShell {
   return new Shell(options);
 }
 
+// The first lets a page draw its own title bar. The others are asked for by guests, each of them, and reach them only when
+// the application holds them itself.
+const OWN_PERMISSIONS = [
+  'window-management',
+  'camera',
+  'microphone',
+  'geolocation',
+  'notifications',
+  'clipboard-read',
+  'clipboard-write',
+  'idle-detection',
+];
+
 interface Engine {
   browser: BrowserProcess;
   documents: DocumentServer;
@@ -130,6 +143,11 @@ class Shell implements DesktopShell {
       .catch((error: Error) => {
         if (!/already installed/i.test(error.message)) throw error;
       });
+    await Promise.all(
+      OWN_PERMISSIONS.map((name) =>
+        client.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin: APP_ORIGIN }),
+      ),
+    );
   }
 
   async openWindow(options: WindowOptions): Promise<AppWindow> {

@@ -95,7 +95,7 @@ function startBridge(): void {
 // What only the page can know of its window.
 function followWindow(tell: (news: WindowNews) => void): void {
   const changed = () => tell({ kind: 'state', focused: document.hasFocus(), visible: !document.hidden });
-  for (const name of ['resize', 'focus', 'blur', 'pageshow']) addEventListener(name, changed);
+  for (const name of ['resize', 'focus', 'blur', 'pageshow', 'move']) addEventListener(name, changed);
   document.addEventListener('visibilitychange', changed);
   // Closing asks the page first, which asks the application: it may hold the window.
   addEventListener('beforeunload', (event) => event.preventDefault());
