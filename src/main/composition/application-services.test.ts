@@ -25,7 +25,7 @@ test('services stop once and in order, and a failure keeps none of the others ru
       },
     },
   ];
-  const services = createApplicationServices(context, modules, 20);
+  const services = createApplicationServices({}, context, modules, 20);
   const first = services.shutdown();
   assert.equal(services.shutdown(), first);
   await assert.rejects(first, (error: AggregateError) => {
@@ -46,7 +46,7 @@ test('a service that is filled in after the boot is seen by whoever asks later',
       return late;
     },
   };
-  const services = createApplicationServices(context, [{ name: 'plugins', services: () => accessor }]);
+  const services = createApplicationServices({}, context, [{ name: 'plugins', services: () => accessor as object }]);
   late = 'there';
   assert.equal((services as object as typeof accessor).toolInvoker, 'there');
 });

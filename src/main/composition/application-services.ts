@@ -15,14 +15,15 @@ export type ApplicationServices = Readonly<ServiceMap> & {
   shutdown(): Promise<void>;
 };
 
+// `built` holds the services alone; the stops see the whole context that the stages saw.
 export function createApplicationServices(
+  built: Partial<ServiceMap>,
   context: BootstrapContext,
   modules: readonly CompositionModule[],
   closingMs: number = CLOSING_MS,
 ): ApplicationServices {
   let stopped: Promise<void> | undefined;
-  const { host: _host, projectRoot: _root, mode: _mode, ...services } = context;
-  const record = { ...services, shutdown: () => (stopped ??= stopServices(context, modules, closingMs)) };
+  const record = { ...built, shutdown: () => (stopped ??= stopServices(context, modules, closingMs)) };
   // Descriptors instead of values: a late service is read when it is asked for.
   for (const module of modules) {
     Object.defineProperties(record, Object.getOwnPropertyDescriptors(module.services?.(context) ?? {}));

@@ -10,7 +10,7 @@ import { createApplicationServices, type ApplicationServices } from './applicati
 import type { CompositionModule, ShutdownSteps } from './module.ts';
 import { modules as builtIn } from './modules.ts';
 import { SERVICE_CLOSINGS, SERVICE_STOPS, SHUTDOWN_STEPS } from './orders.ts';
-import type { BootGivens, BootstrapContext } from './service-map.ts';
+import type { BootGivens, BootstrapContext, ServiceMap } from './service-map.ts';
 
 // Composes the main process, for the windowed application and for the headless host alike: the stages run one after
 // the other, each on what the earlier ones built.
@@ -45,15 +45,18 @@ async function boot(givens: BootGivens, { modules = builtIn, onStatus }: BootOpt
   assertKnownNames(modules);
   publishHostServices(givens.host);
   publishShutdownSteps(collectShutdownSteps(modules));
+  const built: Partial<ServiceMap> = {};
   const context: BootstrapContext = { ...givens };
   for (const module of modules) {
     assertNotInterrupted();
     const status = STATUSES[module.name];
     if (status) onStatus?.(status);
-    Object.assign(context, await module.boot?.(context));
+    const services = await module.boot?.(context);
+    Object.assign(built, services);
+    Object.assign(context, services);
   }
   assertNotInterrupted();
-  const services = createApplicationServices(context, modules);
+  const services = createApplicationServices(built, context, modules);
   publishApplicationServices({ services, shutdown: () => services.shutdown() });
   return services;
 }

@@ -10,6 +10,7 @@ import { permissions } from './slots/permissions.ts';
 import { revocations } from './slots/revocations.ts';
 import { routinesStore } from './slots/routines-store.ts';
 import { pluginRuntime } from './slots/plugin-runtime.ts';
+import { hostSettings } from './slots/host-settings.ts';
 import { installerEgress } from './slots/installer-egress.ts';
 import { hooksGrants } from './slots/hooks-grants.ts';
 import { invocationJournal } from './slots/invocation-journal.ts';
@@ -27,6 +28,7 @@ export const modules: readonly CompositionModule[] = [
   modelCatalog,
   core,
   settings,
+  hostSettings,
   memory,
   tools,
   auditNotifications,

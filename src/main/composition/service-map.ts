@@ -1,3 +1,4 @@
+import type { AppWindow } from '../../desktop/types.ts';
 import type { HostServices } from './host-services.ts';
 
 // Every long-lived service of the main process by its name. It starts empty: each subsystem adds its own members from
@@ -17,6 +18,9 @@ export interface BootGivens {
   readonly host: HostServices;
   readonly projectRoot: string;
   readonly mode: HostMode;
+  // The window that shows the splash, then the current one. A headless host has none.
+  readonly mainWindow?: AppWindow;
+  readonly getMainWindow?: () => AppWindow | undefined;
   // Packaged home documents that were left for the user to review, relative to the app home.
   readonly qorHomeDocUpgradeMarkers?: readonly { readonly markerPath: string }[];
   // Plugins are loaded but not started: for tests and for runs that need none.
