@@ -33,14 +33,15 @@ export interface Admission {
 }
 
 type Answer<C> = AnswerOf<C> | IpcFailure;
+// Looked up by channel instead of computed from it: so the compiler knows the literal values that a handler answers with.
+type Handlers = {
+  [C in RequestChannel]: (sender: MessageSender, ...args: ArgsOf<C>) => Answer<C> | Promise<Answer<C>>;
+};
+type SyncHandlers = { [C in SynchronousChannel]: (sender: MessageSender, ...args: ArgsOf<C>) => Answer<C> };
 
 export interface Ipc {
   /** The one way to answer a request. Nothing of the handler runs, and no argument is read, before the sender is known. */
-  readonly handle: <C extends RequestChannel>(
-    channel: C,
-    admission: Admission,
-    answer: (sender: MessageSender, ...args: ArgsOf<C>) => Answer<C> | Promise<Answer<C>>,
-  ) => void;
+  readonly handle: <C extends RequestChannel>(channel: C, admission: Admission, answer: Handlers[C]) => void;
   /** For messages that nobody waits on. */
   readonly listen: <C extends OneWayChannel>(
     channel: C,
@@ -51,7 +52,7 @@ export interface Ipc {
   readonly handleSync: <C extends SynchronousChannel>(
     channel: C,
     admission: Pick<Admission, 'senders' | 'refusal'>,
-    answer: (sender: MessageSender, ...args: ArgsOf<C>) => Answer<C>,
+    answer: SyncHandlers[C],
   ) => void;
 }
 

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { CHANNEL_GESTURE, CHANNELS } from '../../contract/app-contract.ts';
 import { ALERTS, PERMISSIONS } from '../../shared/ipc-channels.ts';
+import type { ServiceMap } from '../composition/service-map.ts';
 import type { DomainRegistration } from './domains.ts';
 import { createIpc, emit } from './handle.ts';
 import type { MessageSender, Messages } from './messages.ts';
@@ -137,7 +138,7 @@ test('domains register in order, share the marketplace through their links, and 
   const changed: string[] = [];
   const register = () =>
     registerIpcHandlers({
-      services,
+      services: services as unknown as ServiceMap,
       messages,
       getMainWindow: () => main,
       isProduction: true,

@@ -97,7 +97,7 @@ export function registerIpcHandlers(registration: IpcRegistration): Pick<DomainL
   const { services, getMainWindow, domains = builtDomains } = registration;
   const mainWindowAlone = () => [getMainWindow()].filter((window) => window !== undefined);
   const { getAppWindows = mainWindowAlone } = registration;
-  const own: OwnNeeds = services;
+  const own: OwnNeeds = services as object;
 
   const { auditLogger, conversationLoop } = own;
   if (auditLogger) bindAuditLoggerSession(auditLogger, () => conversationLoop?.getSessionId());
