@@ -10,7 +10,7 @@ import { buildQorHostWorld } from './plugin-uninstall.ts';
 import { buildQorDropWorld, buildQorPlatformWorld, buildQorWindowWorld } from './window-worlds.ts';
 
 /** These groups of the internal surface stand under `qor`, all others under `qorApi`. */
-export const MOVED_TO_QOR = ['permission', 'approval', 'userApproval', 'policy', 'mcp'] as const;
+const MOVED_TO_QOR = ['permission', 'approval', 'userApproval', 'policy', 'mcp'] as const;
 type Moved = (typeof MOVED_TO_QOR)[number];
 
 /**
