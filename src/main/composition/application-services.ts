@@ -8,7 +8,7 @@ import type { BootstrapContext, ServiceMap } from './service-map.ts';
 const log = createLogger('application-services');
 
 // A server that doesn't answer must not keep the audit log from being closed.
-const CLOSING_MS = 5000;
+const CLOSING_MS = 2000;
 
 export type ApplicationServices = Readonly<ServiceMap> & {
   // Stops every service once; later calls join the first. Rejects with all failures when any step failed.
@@ -36,13 +36,14 @@ async function stopServices(
   modules: readonly CompositionModule[],
   closingMs: number,
 ): Promise<void> {
+  const reason = new Error('application shutdown');
   const failures: unknown[] = [];
   const stopsOf = (name: ServiceStop) => modules.flatMap((module) => module.stops?.[name] ?? []);
 
   for (const name of SERVICE_STOPS) {
     for (const stop of stopsOf(name)) {
       try {
-        const work = stop(context);
+        const work = stop(context, reason);
         // Begun, not awaited: what fails later can only be told to the log.
         if (work instanceof Promise)
           work.catch((error: unknown) => log.warn({ err: error }, 'shutdown: %s failed', name));
@@ -53,7 +54,7 @@ async function stopServices(
   }
   for (const name of SERVICE_CLOSINGS) {
     for (const close of stopsOf(name)) {
-      const result = await runWithCleanupTimeout(() => close(context), closingMs);
+      const result = await runWithCleanupTimeout(() => close(context, reason), closingMs);
       if (result.status === 'failed') failures.push(result.error);
       if (result.status === 'timed-out') failures.push(new Error(`${name} did not close within ${closingMs} ms`));
     }

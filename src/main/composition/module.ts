@@ -33,6 +33,7 @@ export interface CompositionModule {
   // Late members of the finished record: accessors (`get x()`) that read the context when they are used, operations
   // that start something after the boot.
   readonly services?: (context: BootstrapContext) => Partial<ServiceMap>;
-  readonly stops?: { readonly [K in ServiceStop]?: (context: BootstrapContext) => unknown };
+  // A turn that is still running ends with the given error.
+  readonly stops?: { readonly [K in ServiceStop]?: (context: BootstrapContext, reason: Error) => unknown };
   readonly shutdown?: ShutdownSteps;
 }

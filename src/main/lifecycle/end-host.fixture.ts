@@ -83,7 +83,7 @@ const host = {
 } as HostServices;
 const modules: CompositionModule[] = [
   { name: 'first', ...module },
-  { name: 'second', boot: () => say('second stage') },
+  { name: 'second', boot: () => say('second stage'), stops: { 'audit-logger': () => say('audit log closed') } },
 ];
 
 quitOnSignals(() => application.quit());

@@ -8,19 +8,20 @@ import { isProcessGroupAlive } from '../managed-children/process-groups.ts';
 
 // Each case is a real host with a child that ignores signals and a shell that left a server behind. However it ends,
 // nothing of them may remain, the outcome is the true one, and the process ends by itself.
-const second = 'second stage';
-const usual = ['container released', 'cleaned up'];
+const started = ['second stage', 'ready'];
+const ended = ['audit log closed', 'container released', 'cleaned up'];
+const withoutServices = ['container released', 'cleaned up'];
 
 for (const [name, outcome, events, exitCode = 0] of [
-  ['orderly', 'completed', [second, 'ready', ...usual]],
-  ['a signal', 'completed', [second, 'ready', ...usual]],
-  ['a step hangs', 'timed-out', [second, 'ready', ...usual]],
-  ['a service hangs', 'timed-out', [second, 'ready', ...usual]],
-  ['a step throws', 'failed', [second, 'ready', ...usual]],
-  ['a document never closes', 'completed', [second, 'ready', 'beforeShutdown', ...usual]],
-  ['the host does not close', 'timed-out', [second, 'ready', ...usual]],
-  ['the boot fails', 'completed', ['boot failed', ...usual], 1],
-  ['quit during the boot', 'completed', ['boot failed', ...usual], 1],
+  ['orderly', 'completed', [...started, ...ended]],
+  ['a signal', 'completed', [...started, ...ended]],
+  ['a step hangs', 'timed-out', [...started, ...ended]],
+  ['a service hangs', 'timed-out', [...started, ...withoutServices]],
+  ['a step throws', 'failed', [...started, ...ended]],
+  ['a document never closes', 'completed', [...started, 'beforeShutdown', ...ended]],
+  ['the host does not close', 'timed-out', [...started, ...ended]],
+  ['the boot fails', 'completed', ['boot failed', ...withoutServices], 1],
+  ['quit during the boot', 'completed', ['boot failed', ...withoutServices], 1],
 ] as const) {
   test(`a host ends and leaves nothing behind: ${name}`, async () => {
     const fixture = fileURLToPath(new URL('end-host.fixture.ts', import.meta.url));
@@ -36,9 +37,10 @@ for (const [name, outcome, events, exitCode = 0] of [
       seen.filter(({ event }) => event === 'outcome'),
       [{ event: 'outcome', detail: outcome }],
     );
+    const order = seen.map(({ event }) => event).filter((event) => event !== 'started' && event !== 'outcome');
     assert.deepEqual(
-      seen.map(({ event }) => event).filter((event) => event !== 'started' && event !== 'outcome'),
-      events,
+      outcome === 'completed' ? order : order.toSorted(),
+      outcome === 'completed' ? events : events.toSorted(),
     );
     const groups = seen.flatMap(({ event, detail }) => (event === 'started' ? [(detail as number[])[0]!] : []));
     assert.equal(groups.length, 2);

@@ -129,6 +129,8 @@ class OrderlySteps {
         'stopping the subscription runtimes': (signal: AbortSignal) => this.#stopSubscriptions(signal),
       }),
       'releasing the containers': () => this.#releaseContainers(),
+      // Joins a stop that has begun. The audit log is closed there, and its last rows tell of this end.
+      'stopping the services': () => this.#running.shutdown(),
     };
   }
 

@@ -9,7 +9,8 @@ import { runShutdownCleanups, shutdownSteps } from './shutdown-state.ts';
 // for long: the process must reach its exit.
 const log = createLogger('shutdown');
 
-export const LAST_STEP_MS = 2000;
+// Long enough for the services to give up on one that doesn't answer and still close the audit log.
+export const LAST_STEP_MS = 3000;
 
 async function settle(name: string, boundMs: number, step: (signal: AbortSignal) => unknown): Promise<void> {
   const result = await runWithCleanupTimeout(step, boundMs);
