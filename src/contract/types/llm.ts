@@ -1,7 +1,14 @@
-// Channels of the model catalogue.
-export {};
+import type { ModelCatalog } from '../../shared/models/catalog.ts';
+import type { CHANNELS } from '../channels.ts';
+import type { IpcResult } from '../ipc-result.ts';
 
+// Channels of the model catalogue.
 declare module '../channel-map.ts' {
-  interface RequestMap {}
-  interface EventMap {}
+  interface RequestMap {
+    /** Each window installs the catalogue of the main process before it draws anything. */
+    [CHANNELS.llm.getModelCatalog]: {
+      args: [];
+      answer: IpcResult<{ catalog: ModelCatalog; refreshPolicy?: 'off' }>;
+    };
+  }
 }

@@ -1,3 +1,4 @@
+import { registerLlmIpc } from './llm/register-llm-ipc.ts';
 import type { DomainLinks, DomainName, IpcHandlerContext } from './register-ipc.ts';
 
 export type DomainRegistration = (context: IpcHandlerContext, links: DomainLinks) => void;
@@ -18,7 +19,7 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   prompts: notBuiltYet,
   homeDocs: notBuiltYet,
   usage: notBuiltYet,
-  llm: notBuiltYet,
+  llm: registerLlmIpc,
   memory: notBuiltYet,
   starred: notBuiltYet,
   feedback: notBuiltYet,

@@ -50,6 +50,8 @@ export interface ModelCatalogProvenance {
   inputSha256: string;
   upstreamHeadAtFetch?: string;
   upstreamSchemaBlob?: string;
+  /** The packages, with versions, that the built-in snapshot was made from. */
+  packages?: string[];
   schemaVersion: 1;
 }
 

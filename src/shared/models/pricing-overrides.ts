@@ -1,3 +1,4 @@
+import { hostEnvironment, type Environment } from '../host-process.ts';
 import { isRecord } from '../is-record.ts';
 
 // The user's own prices, where the catalogue's are wrong or a contract says otherwise.
@@ -54,16 +55,10 @@ export function parsePricingOverrideEnv(text: string | undefined): PricingOverri
 
 export function resolvePricingOverrides(
   setting: readonly PricingOverride[] | undefined,
-  env: Readonly<Record<string, string | undefined>> = processEnvironment(),
+  env: Environment = hostEnvironment(),
 ): readonly PricingOverride[] {
   const forced = parsePricingOverrideEnv(env.QOR_PRICING_OVERRIDE);
   return forced.length > 0 ? forced : (setting ?? []);
-}
-
-/** A page has no environment; it is handed the overrides in force. */
-function processEnvironment(): Readonly<Record<string, string | undefined>> {
-  const { process } = globalThis as { process?: { env?: Record<string, string | undefined> } };
-  return process?.env ?? {};
 }
 
 /** Equal for two lists that hold the same entries in any order. */
