@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { runGracefulShutdown } from '../lifecycle/graceful-shutdown.ts';
 import { bootstrapApplication } from './bootstrap.ts';
+import { configureHostResources, getHostResources } from './host-resources.ts';
 import type { HostServices } from './host-services.ts';
 import type { CompositionModule } from './module.ts';
 
@@ -13,7 +14,12 @@ process.env.QOR_HOME = home;
 after(() => rmSync(home, { recursive: true, force: true }));
 
 const givens = {
-  host: { isPackaged: false, close: async () => {}, relaunch: () => {} } as unknown as HostServices,
+  host: {
+    isPackaged: false,
+    resourcePath: '/resources',
+    close: async () => {},
+    relaunch: () => {},
+  } as unknown as HostServices,
   projectRoot: process.cwd(),
   mode: 'headless',
 } as const;
@@ -37,9 +43,11 @@ for (const [name, modules, message] of [
 test('the host boots through all its stages, ends in order and boots no second time', async () => {
   assert.equal(await runGracefulShutdown({ reason: 'too early' }), 'skipped');
   const statuses: string[] = [];
+  assert.throws(() => configureHostResources({ resourcePath: 'resources', isPackaged: true }), /must-be-absolute/);
   const services = await bootstrapApplication(givens, { onStatus: (status) => statuses.push(status) });
   assert.equal(statuses.length, 5);
   assert.equal(typeof services.relaunchApp, 'function');
+  assert.deepEqual(getHostResources(), { resourcePath: '/resources', isPackaged: false });
 
   const first = runGracefulShutdown({ reason: 'before-quit' });
   assert.equal(runGracefulShutdown({ reason: 'again' }), first);

@@ -7,6 +7,7 @@ import {
   trackBoot,
 } from '../lifecycle/shutdown-state.ts';
 import { createApplicationServices, type ApplicationServices } from './application-services.ts';
+import { configureHostResources } from './host-resources.ts';
 import type { CompositionModule, ShutdownSteps } from './module.ts';
 import { modules as builtIn } from './modules.ts';
 import { SERVICE_CLOSINGS, SERVICE_STOPS, SHUTDOWN_STEPS } from './orders.ts';
@@ -43,6 +44,7 @@ export function bootstrapApplication(givens: BootGivens, options: BootOptions = 
 
 async function boot(givens: BootGivens, { modules = builtIn, onStatus }: BootOptions): Promise<ApplicationServices> {
   assertKnownNames(modules);
+  configureHostResources(givens.host);
   publishHostServices(givens.host);
   publishShutdownSteps(collectShutdownSteps(modules));
   const built: Partial<ServiceMap> = {};

@@ -77,6 +77,8 @@ const scenarios: Record<
 const name = process.argv[2] ?? 'orderly';
 const { module, host: hostParts, budgetMs = 30_000 } = scenarios[name] ?? {};
 const host = {
+  resourcePath: '/resources',
+  isPackaged: false,
   exit: (code: number) => process.exit(code),
   close: () => Promise.resolve(),
   ...hostParts,

@@ -97,7 +97,13 @@ export function registerShutdownBudget(read: () => unknown): void {
   budget = read;
 }
 
-export const shutdownBudget = (): unknown => budget?.();
+export function shutdownBudget(): unknown {
+  try {
+    return budget?.();
+  } catch {
+    return undefined; // settings that cannot be read must not keep the host from ending
+  }
+}
 
 // What the unfinished boot itself holds and no service owns yet, such as the home lock.
 export function registerBootRelease(release: () => unknown): void {
