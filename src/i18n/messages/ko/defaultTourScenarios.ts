@@ -15,4 +15,8 @@ export default {
   'defaultTourScenarios.firstBootStep5Body': '모델, 권한, 단축키, 화면 모양은 설정에서 바꿀 수 있습니다.',
   'defaultTourScenarios.firstBootStep6Title': '모델 고르기',
   'defaultTourScenarios.firstBootStep6Body': '답변할 모델을 고르세요. 대화 중에도 언제든지 바꿀 수 있습니다.',
+  'defaultTourScenarios.skip': '건너뛰기',
+  'defaultTourScenarios.back': '이전',
+  'defaultTourScenarios.next': '다음',
+  'defaultTourScenarios.done': '완료',
 };

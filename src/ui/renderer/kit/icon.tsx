@@ -186,6 +186,9 @@ export const icons = {
   unpin: PinOff,
   upload: Upload,
   warning: TriangleAlert,
+  windowMaximize: Square,
+  windowMinimize: Minus,
+  windowRestore: Copy,
   zap: Zap,
 } as const;
 

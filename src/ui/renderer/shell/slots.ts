@@ -30,7 +30,7 @@ export interface MainViewSlot extends ViewSlot<MainViewProps> {
 
 // A store of the page. A later one may read those of a lower order.
 export interface ServiceSlot extends Slot {
-  create: (services: Partial<WindowServices>) => Partial<WindowServices>;
+  create: (services: WindowServices) => Partial<WindowServices>;
 }
 
 export interface ShellSlots {
