@@ -91,4 +91,7 @@ export function setWindowsHomeBackend(value: WindowsHomeBackend | undefined): vo
 }
 
 /** Absent on every other system: who asks takes the way of owners and modes then. */
-export const windowsHomeBackend = (): WindowsHomeBackend | undefined => backend;
+export function windowsHomeBackend(): WindowsHomeBackend | undefined {
+  if (!backend && process.platform === 'win32') throw new Error('The home was used before its Windows checks were set');
+  return backend;
+}
