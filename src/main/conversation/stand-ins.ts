@@ -1,0 +1,27 @@
+import type { ToolExecutorPort, ToolRegistryPort, ToolUse, ToolUseResult } from './contracts.ts';
+
+// A conversation can talk before there is anybody to run its tools. No tool is offered then; a call that comes all the
+// same is refused, never run.
+const NO_TOOLS = 'This host cannot run tools.';
+
+const refuse = ({ id }: ToolUse): ToolUseResult => ({
+  tool_use_id: id,
+  content: NO_TOOLS,
+  is_error: true,
+  durationMs: 0,
+});
+
+export const refusingToolExecutor: ToolExecutorPort = {
+  executeConversationBatch: async (toolUses) => ({ outcome: 'completed', results: toolUses.map(refuse) }),
+  executeAll: async (toolUses) => toolUses.map(refuse),
+  executeSealedRationaleResume: async () => refuse({ id: 'rationale-resume', name: '', input: {} }),
+};
+
+export const emptyToolRegistry: ToolRegistryPort = {
+  getModelVisibleTools: () => [],
+  getToolSchemasForScope: () => [],
+  getToolCatalogForScope: () => [],
+  findByName: () => undefined,
+  listAll: () => [],
+  createScopedView: () => emptyToolRegistry,
+};
