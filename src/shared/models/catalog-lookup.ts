@@ -5,8 +5,8 @@ import {
   type CatalogModel,
   type ModelCatalog,
 } from './catalog.ts';
-import { VENDOR_PRESETS } from './vendor-presets.ts';
-import { isOpenAICompatiblePresetVendor, vendorCatalogProviders } from './vendors.ts';
+import { officialBaseUrl } from './vendor-presets.ts';
+import { vendorCatalogProviders } from './vendors.ts';
 
 // Endpoints name models in their own ways: with a date, a version tag, a leading path. These rules find
 // the catalogue's entry, and say when the catalogue may speak for an endpoint at all.
@@ -77,11 +77,6 @@ export function lookupCatalogModel(catalog: ModelCatalog, reference: string): Ca
   return model && { provider, id, match: 'named', model };
 }
 
-const OFFICIAL_BASE_URLS: Record<string, string> = {
-  claude: 'https://api.anthropic.com',
-  gemini: 'https://generativelanguage.googleapis.com',
-};
-
 /** Whether this address is the vendor's own, where its models have the limits that the catalogue states. */
 export function allowsImplicitModelLimits(vendor: string, baseUrl?: string): boolean {
   if (vendor === 'azure-foundry') return false; // a deployment's name says nothing of its model
@@ -91,9 +86,7 @@ export function allowsImplicitModelLimits(vendor: string, baseUrl?: string): boo
   if (vendor === 'vertex-ai') return /^(?:[a-z0-9-]+-)?aiplatform\.googleapis\.com$/.test(url.hostname);
   // Regions and mutual TLS have hosts of their own below this one.
   if (vendor === 'openai') return /^(?:[a-z0-9-]+\.)*api\.openai\.com$/.test(url.hostname);
-  const official = URL.parse(
-    isOpenAICompatiblePresetVendor(vendor) ? VENDOR_PRESETS[vendor].baseUrl : (OFFICIAL_BASE_URLS[vendor] ?? ''),
-  );
+  const official = URL.parse(officialBaseUrl(vendor) ?? '');
   if (!official || official.origin !== url.origin) return false;
   // The two plans share a host and differ in their path alone.
   return !vendor.startsWith('zai') || trimSlashes(official.pathname) === trimSlashes(url.pathname);

@@ -1,4 +1,4 @@
-import type { PresetVendor } from './vendors.ts';
+import { isLLMVendor, isOpenAICompatiblePresetVendor, type LLMVendor, type PresetVendor } from './vendors.ts';
 
 // Where the vendors that speak the OpenAI chat protocol answer. Servers that people run themselves
 // have the address that they listen on when nobody changes it.
@@ -51,3 +51,15 @@ export const VENDOR_PRESETS: Record<PresetVendor, VendorPreset> = {
   lmstudio: fromEndpoint(direct('http://127.0.0.1:1234/v1')),
   oca: fromEndpoint(gateway('https://code.aiservice.us-chicago-1.oci.oraclecloud.com/20250206/app/litellm')),
 };
+
+/** Of the vendors with protocols of their own: where their calls go when nobody says otherwise. */
+const OWN_BASE_URLS: Partial<Record<LLMVendor, string>> = {
+  openai: 'https://api.openai.com/v1',
+  claude: 'https://api.anthropic.com/v1',
+  gemini: 'https://generativelanguage.googleapis.com/v1beta',
+};
+
+export function officialBaseUrl(vendor: string): string | undefined {
+  if (isOpenAICompatiblePresetVendor(vendor)) return VENDOR_PRESETS[vendor].baseUrl;
+  return isLLMVendor(vendor) ? OWN_BASE_URLS[vendor] : undefined;
+}
