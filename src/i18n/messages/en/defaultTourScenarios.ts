@@ -15,7 +15,7 @@ export default {
   'defaultTourScenarios.firstBootStep6Title': 'Pick a model',
   'defaultTourScenarios.firstBootStep6Body':
     'Choose which model answers. You can switch at any time, also within a conversation.',
-  'defaultTourScenarios.skip': 'Skip the tour',
+  'defaultTourScenarios.skip': 'Skip',
   'defaultTourScenarios.back': 'Back',
   'defaultTourScenarios.next': 'Next',
   'defaultTourScenarios.done': 'Done',

@@ -8,7 +8,7 @@ const variants = {
   outline: 'border border-input bg-background text-foreground hover:bg-accent/60 active:bg-accent',
   secondary: 'bg-secondary text-secondary-foreground hover:bg-accent active:bg-accent',
   ghost: 'text-foreground hover:bg-accent/60 active:bg-accent aria-expanded:bg-accent aria-pressed:bg-accent',
-  link: 'text-primary underline-offset-3 hover:underline',
+  link: 'text-primary underline-offset-3 hover:underline active:opacity-80',
 } as const;
 
 const sizes = {

@@ -58,7 +58,13 @@ export function EmptyState(props: EmptyStateProps) {
 function ActionButton({ action, link = false }: { action: EmptyStateAction; link?: boolean }) {
   const { label, icon, testId, ...rest } = action;
   return (
-    <Button size="sm" variant={link ? 'link' : 'outline'} data-testid={testId} {...rest}>
+    <Button
+      size="sm"
+      variant={link ? 'link' : 'outline'}
+      className={link ? 'underline' : undefined}
+      data-testid={testId}
+      {...rest}
+    >
       {icon}
       {label}
     </Button>

@@ -35,11 +35,11 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
     const links = (
       <>
         {onReset && (
-          <Button variant="link" size="sm" onClick={this.#retry}>
+          <Button variant="link" size="sm" className="underline" onClick={this.#retry}>
             {t('errorBoundary.retryButton')}
           </Button>
         )}
-        <Button variant="link" size="sm" onClick={() => window.location.reload()}>
+        <Button variant="link" size="sm" className="underline" onClick={() => window.location.reload()}>
           {t('errorBoundary.reloadButton')}
         </Button>
       </>

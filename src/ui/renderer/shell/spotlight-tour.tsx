@@ -73,17 +73,19 @@ function TourCard({ store, scenario, index }: TourCardProps) {
                 {index + 1} / {scenario.steps.length}
               </span>
             </p>
-            <p className="text-ui text-pretty">{step.body}</p>
-            <div className="flex flex-wrap items-center gap-2 pt-1">
+            <p className="text-ui text-pretty">
+              {step.body}{' '}
               {step.keyHint?.map((id) => (
                 <KeyHint key={id} id={id} />
               ))}
-              <span className="flex-1" />
+            </p>
+            <div className="flex items-center gap-2 pt-1">
               {!last && (
-                <Button size="sm" variant="ghost" onClick={() => store.end('dismissed')}>
+                <Button size="sm" variant="ghost" className="-ml-3" onClick={() => store.end('dismissed')}>
                   {t('defaultTourScenarios.skip')}
                 </Button>
               )}
+              <span className="flex-1" />
               {index > 0 && (
                 <Button size="sm" variant="outline" onClick={() => store.goTo(index - 1)}>
                   {t('defaultTourScenarios.back')}
