@@ -14,6 +14,7 @@ import type {
   SynchronousChannel,
 } from '../src/contract/channel-map.ts';
 import type { IpcFailure } from '../src/contract/ipc-result.ts';
+import { DEFAULT_SETTINGS } from '../src/shared/app-settings.ts';
 import { DEFAULT_APPEARANCE } from '../src/shared/appearance.ts';
 import type { HostLink } from '../src/shared/host-link.ts';
 
@@ -34,7 +35,7 @@ export interface FakeHost {
 const appearance = () => ({ ...DEFAULT_APPEARANCE });
 const usual: FakeAnswers = {
   [CHANNELS.settings.initialAppearance]: () => ({ ok: true, appearance: appearance(), glass: 'unsupported' }),
-  [CHANNELS.settings.get]: () => ({ appearance: appearance() }),
+  [CHANNELS.settings.get]: () => ({ ...DEFAULT_SETTINGS, appearance: appearance() }),
 };
 
 export function createFakeHost(given: FakeAnswers = {}): FakeHost {

@@ -5,7 +5,7 @@ import { createFakeHost, type FakeAnswers, installFakeHost } from '../../test/fa
 import { CHANNELS } from '../contract/app-contract.ts';
 import { LINK_WINDOW_SHELL_ARGUMENT } from '../contract/bridge-setup.ts';
 import type { InitialAppearanceResponse } from '../contract/types/settings.ts';
-import { type AppSettings } from '../shared/app-settings.ts';
+import { type AppSettings, DEFAULT_SETTINGS } from '../shared/app-settings.ts';
 import { DEFAULT_APPEARANCE } from '../shared/appearance.ts';
 import { SETTINGS } from '../shared/ipc-channels.ts';
 import { applyInitialAppearance } from './initial-appearance.ts';
@@ -85,7 +85,10 @@ test('the look waits for the root element, and only glass that is on shows', asy
 test('settings announced while an answer was on its way win over it', async () => {
   const { promise, resolve } = Promise.withResolvers<AppSettings>();
   const host = installFakeHost({ [CHANNELS.settings.get]: () => promise });
-  const settings = (mode: 'dark' | 'light'): AppSettings => ({ appearance: { ...DEFAULT_APPEARANCE, mode } });
+  const settings = (mode: 'dark' | 'light'): AppSettings => ({
+    ...DEFAULT_SETTINGS,
+    appearance: { ...DEFAULT_APPEARANCE, mode },
+  });
   const asked = host.globals.qorApi.getSettings();
   host.fire(SETTINGS.updated, settings('light'));
   resolve(settings('dark'));

@@ -14,8 +14,13 @@ export function hostEnvironment(): Environment {
   return hostProcess()?.env ?? {};
 }
 
+/** Empty in a page. */
+export function hostPlatform(): string {
+  return hostProcess()?.platform ?? '';
+}
+
 /** macOS and Windows find a file whatever the case of its name. */
 export function hostIgnoresPathCase(): boolean {
-  const platform = hostProcess()?.platform;
+  const platform = hostPlatform();
   return platform === 'darwin' || platform === 'win32';
 }
