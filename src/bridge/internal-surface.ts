@@ -1,4 +1,5 @@
 import { appearanceApiSurface } from './appearance-surface.ts';
+import { applicationSurface } from './application-surface.ts';
 import type { Channels } from './channels.ts';
 import { buildDocumentEngineApiSurface } from './document-engine-surface.ts';
 import { notificationSurface } from './notification-surface.ts';
@@ -9,6 +10,7 @@ import { notificationSurface } from './notification-surface.ts';
  */
 export const buildInternalApiSurface = (channels: Channels) => ({
   ...appearanceApiSurface(channels),
+  ...applicationSurface(channels),
   documentEngine: buildDocumentEngineApiSurface(channels),
   ...notificationSurface(channels),
 });

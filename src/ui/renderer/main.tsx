@@ -11,13 +11,13 @@ import { showBootFailure } from './shell/boot-failure.ts';
 import { foundSlots } from './shell/found-slots.ts';
 import { MainWindowRoot } from './shell/main-window-root.tsx';
 import { SlotListsContext } from './shell/slot-lists.ts';
-import { readStartState, type StartApi } from './shell/start-page.ts';
+import { readStartState } from './shell/start-page.ts';
 import { createWindowServices, WindowServicesContext } from './shell/window-services.ts';
 
 const container = document.getElementById('root')!;
 const findApi = () => {
   try {
-    return requireQorApi() as StartApi;
+    return requireQorApi();
   } catch {
     return undefined;
   }
@@ -26,7 +26,7 @@ const findApi = () => {
 async function start(): Promise<void> {
   // The bridge has drawn the saved look already, except in windows that are opened without one.
   if (!document.documentElement.dataset.scheme) applyAppearance(DEFAULT_APPEARANCE, document);
-  const api = requireQorApi() as StartApi;
+  const api = requireQorApi();
   const startSettings = await readStartState(api);
   const services = createWindowServices({ api, startSettings }, foundSlots.services);
   createRoot(container).render(

@@ -1,16 +1,12 @@
 import { normalizeLocale, tryLoadLocaleMessages } from '../../../i18n/runtime.ts';
 import type { AppSettings } from '../../../shared/app-settings.ts';
 import { CodedError } from '../../../shared/coded-error.ts';
-import { installModelCatalog, type ModelCatalog } from '../../../shared/models/catalog.ts';
+import { installModelCatalog } from '../../../shared/models/catalog.ts';
 import type { QorApi } from '../qor-api.ts';
 import { SettingsUnavailableError } from './boot-failure.ts';
 
-export interface StartApi extends QorApi {
-  getModelCatalog(): Promise<{ ok: true; catalog: ModelCatalog } | { ok: false; error?: string; message?: string }>;
-}
-
 // What every view takes for granted: the settings, their language, and the facts about models.
-export async function readStartState(api: StartApi): Promise<AppSettings> {
+export async function readStartState(api: Pick<QorApi, 'getSettings' | 'getModelCatalog'>): Promise<AppSettings> {
   const catalog = api.getModelCatalog();
   catalog.catch(() => {}); // reported below, once the settings are there
   let settings: AppSettings;
@@ -20,7 +16,7 @@ export async function readStartState(api: StartApi): Promise<AppSettings> {
     throw new SettingsUnavailableError(error);
   }
   const answer = await catalog;
-  if (!answer.ok) throw new CodedError('catalog-unavailable', answer.error ?? 'catalog-unavailable');
+  if (!answer.ok) throw new CodedError('catalog-unavailable', answer.error);
   installModelCatalog(answer.catalog);
   await tryLoadLocaleMessages(normalizeLocale(settings.appearance.language)); // else the first paint is English
   return settings;
