@@ -11,7 +11,13 @@ import {
 import type { ProviderPresetAddress } from './provider-preset.ts';
 import { explicitLlmOutputTokenLimit, normalizeLlmContextWindow } from './token-limits.ts';
 import { VENDOR_PRESETS } from './vendor-presets.ts';
-import { DEFAULT_LLM_VENDOR, freshLlmVendors, isOpenAICompatiblePresetVendor, type LLMVendor } from './vendors.ts';
+import {
+  DEFAULT_LLM_VENDOR,
+  freshLlmVendors,
+  isApiKeyOptionalLlmVendor,
+  isOpenAICompatiblePresetVendor,
+  type LLMVendor,
+} from './vendors.ts';
 
 // A vendor's settings block, made whole: whatever the file holds, readers find the members they need.
 
@@ -138,6 +144,10 @@ export function activeLlmRouteModel(
 ): string {
   const block = getLlmVendorSettings(llm.vendors, llm.provider ?? DEFAULT_LLM_VENDOR);
   return (override || llmRouteModel(block, activeProviderPresetId(llm))).trim();
+}
+
+export function canUseLlmVendorWithoutApiKey(vendor: LLMVendor, block: Pick<LlmVendorSettings, 'baseUrl'>): boolean {
+  return isApiKeyOptionalLlmVendor(vendor) && nonBlank(block.baseUrl) !== undefined;
 }
 
 /** All addresses that model calls may go to, for the network rules of sandboxed commands. */
