@@ -10,7 +10,7 @@ import { APP_PAGE_PATHS } from '../../contract/app-pages.ts';
 import { bridgeSetupScript } from '../../contract/bridge-setup.ts';
 import { pageScript } from '../../desktop/page-scripts.ts';
 import { createIpc, emit } from '../../main/ipc/handle.ts';
-import type { AppSettings } from '../../shared/app-settings.ts';
+import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/app-settings.ts';
 import { type Appearance, DEFAULT_APPEARANCE } from '../../shared/appearance.ts';
 import { SETTINGS } from '../../shared/ipc-channels.ts';
 import type { ModelCatalog } from '../../shared/models/catalog.ts';
@@ -23,8 +23,10 @@ before(async () => {
 });
 after(() => rm(pages, { recursive: true, force: true }));
 
-const settingsWith = (appearance: Partial<Appearance>) =>
-  ({ appearance: { ...DEFAULT_APPEARANCE, mode: 'dark', ...appearance } }) as AppSettings;
+const settingsWith = (appearance: Partial<Appearance>): AppSettings => ({
+  ...DEFAULT_SETTINGS,
+  appearance: { ...DEFAULT_APPEARANCE, mode: 'dark', ...appearance },
+});
 
 async function openPage(
   t: TestContext,

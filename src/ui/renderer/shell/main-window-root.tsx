@@ -1,7 +1,5 @@
 import { Suspense, useSyncExternalStore } from 'react';
-import type { AppSettings } from '../../../shared/app-settings.ts';
 import { SHELL_GUTTER } from '../../../shared/shell-geometry.ts';
-import { DEFAULT_SHORTCUT_SETTINGS, type ShortcutSettings } from '../../../shared/shortcuts.ts';
 import { setShortcutSettings } from '../hooks/shortcut-store.ts';
 import { useSettingsListener } from '../hooks/use-settings-listener.ts';
 import { ErrorBoundary } from '../kit/error-boundary.tsx';
@@ -11,14 +9,11 @@ import { useSlots } from './slot-lists.ts';
 import { SlotViews } from './slot-views.tsx';
 import { useWindowService } from './window-services.ts';
 
-const followShortcuts = ({ shortcuts }: AppSettings & { shortcuts?: ShortcutSettings }) =>
-  setShortcutSettings(shortcuts ?? DEFAULT_SHORTCUT_SETTINGS);
-
 // The frame of the main window: title band, sidebar, panes, and what lies above them.
 export function MainWindowRoot() {
   const theme = useWindowService('theme');
   const hostAppearance = useSyncExternalStore(theme.subscribe, theme.getSnapshot);
-  useSettingsListener(useWindowService('api'), followShortcuts);
+  useSettingsListener(useWindowService('api'), ({ shortcuts }) => setShortcutSettings(shortcuts));
   const sections = useSlots('sidebarSections');
   return (
     <HostAppearanceProvider value={hostAppearance}>
