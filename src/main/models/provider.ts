@@ -1,8 +1,11 @@
 import type { ChatMessage, ThinkingBlock } from '../../shared/chat-message.ts';
+import type { CustomProviderWire } from '../../shared/models/llm-settings.ts';
+import type { ProviderPresetAddress } from '../../shared/models/provider-preset.ts';
 import type { ReasoningEffort } from '../../shared/models/reasoning-levels.ts';
 import type { LLMVendor } from '../../shared/models/vendors.ts';
 import type { SubscriptionRuntimeSelection, TurnUsageRecord } from '../../shared/subscription-runtimes.ts';
 import type { TokenUsage } from '../../shared/turn-summary.ts';
+import type { FetchFunction } from '../permissions/network/safe-fetch.ts';
 import type { ProviderErrorDiagnostics } from './errors.ts';
 
 // Every model call of the host goes through this contract: the engine hands over one request and reads one
@@ -107,3 +110,20 @@ export interface ProviderErrorEvent {
   code?: string;
   providerError?: ProviderErrorDiagnostics;
 }
+
+/** What a provider for one endpoint is built from. `model` is for the caller's books; each request names its own. */
+export interface VendorProviderConfig {
+  vendor: LLMVendor;
+  apiKey: string;
+  model: string;
+  baseUrl?: string;
+  fetch?: FetchFunction;
+  wire?: CustomProviderWire;
+  /** Forces the Responses wire of an OpenAI route. */
+  openaiWire?: 'responses';
+  vertexProject?: string;
+  vertexLocation?: string;
+  providerMetadata?: ProviderPresetAddress;
+}
+
+export type ProviderFactory = (config: VendorProviderConfig) => LlmProvider;

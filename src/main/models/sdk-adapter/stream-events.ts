@@ -161,7 +161,8 @@ function rawTextOf(error: unknown): string {
   }
 }
 
-export function errorEvent(error: unknown, secrets: readonly string[] = []): ProviderErrorEvent {
+export function errorEvent(failure: unknown, secrets: readonly string[] = []): ProviderErrorEvent {
+  const error = brokenStreamError(failure);
   const { classification, diagnostics } = classifySdkError(error, secrets);
   const code = (error as { code?: unknown } | undefined)?.code;
   return {
@@ -171,4 +172,11 @@ export function errorEvent(error: unknown, secrets: readonly string[] = []): Pro
     ...(code === 'timeout' && { code }),
     providerError: diagnostics,
   };
+}
+
+/** What broke a good response in its middle; the SDK names the response instead. */
+function brokenStreamError(failure: unknown): unknown {
+  if (!(failure instanceof Error) || !(failure.cause instanceof Error)) return failure;
+  const { statusCode = 0 } = failure as { statusCode?: number };
+  return statusCode >= 200 && statusCode <= 299 ? failure.cause : failure;
 }

@@ -11,6 +11,9 @@ export class ProviderSilenceError extends CodedError {
   }
 }
 
+const connectionLost = (cause: unknown) =>
+  new CodedError('connection-lost', 'The connection to the provider was lost (fetch terminated).', { cause });
+
 export function watchSilence(
   next: FetchFunction,
   silenceMs = TOOL_TIMEOUT_POLICY.modelStreamIdleCeilingMs,
@@ -67,7 +70,7 @@ function watched(
         } catch (error) {
           if (signal.aborted) return; // said already
           finish();
-          controller.error(error);
+          controller.error(error instanceof CodedError ? error : connectionLost(error));
         }
       },
       cancel(reason) {

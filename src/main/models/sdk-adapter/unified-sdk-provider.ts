@@ -157,7 +157,11 @@ export class UnifiedSdkProvider implements LlmProvider {
       yield { ...event, providerError: { ...event.providerError!, isRetryable: false } };
       return;
     }
-    for await (const event of events) yield event.type === 'error' ? withImageCode(event, request) : event;
+    try {
+      for await (const event of events) yield event.type === 'error' ? withImageCode(event, request) : event;
+    } catch (error) {
+      yield errorEvent(error, secrets); // a connection that was lost breaks the stream itself
+    }
   }
 
   async #start(request: ModelTurnRequest, secrets: string[]): Promise<AsyncIterable<ProviderStreamEvent>> {
