@@ -39,9 +39,9 @@ export function qorHomeConfigurationDirectory(home: string = qorHome()): string 
   }
 }
 
-/** The home under which a file lies, if its configuration was ever located. */
+/** The home under which a file lies: this process's own, or another one whose configuration was located. */
 export function configurationHomeForFile(file: string): string | undefined {
-  return [...verifiedHomes]
+  return [...verifiedHomes, qorHome()]
     .filter((home) => isPathWithin(home, resolve(file)))
     .toSorted((a, b) => b.length - a.length)[0];
 }
