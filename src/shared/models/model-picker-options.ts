@@ -4,6 +4,7 @@ import type { ModelListCacheEntry } from './model-list.ts';
 import { chatRouteModelOptions, llmVendorModelOptions } from './model-options.ts';
 import { resolveModelRetirement } from './model-retirement.ts';
 import { turnsModelDiscoveryOff, type ProviderPresetAddress } from './provider-preset.ts';
+import { officialBaseUrl } from './vendor-presets.ts';
 import { activeProviderPresetId, defaultBlock, getLlmVendorSettings, llmRouteModel } from './vendor-settings.ts';
 import type { LLMVendor } from './vendors.ts';
 
@@ -53,14 +54,14 @@ function syncedListing(
   presetId: string,
   baseUrl: string | undefined,
 ): ModelListCacheEntry | undefined {
-  const endpoint = endpointOf(baseUrl);
+  const endpoint = endpointOf(baseUrl ?? officialBaseUrl(vendor));
   const fetchedAt = (entry: ModelListCacheEntry) => Date.parse(entry.fetchedAt) || 0;
   return Object.entries(llm.modelListCache ?? {})
     .filter(
       ([key, entry]) =>
         entry.vendor === vendor &&
         (entry.credentialScope ?? key.split('\n')[2] ?? '') === presetId &&
-        (baseUrl === undefined ? !entry.baseUrl : entry.endpoint === endpoint),
+        entry.endpoint === endpoint,
     )
     .map(([, entry]) => entry)
     .reduce<ModelListCacheEntry | undefined>(

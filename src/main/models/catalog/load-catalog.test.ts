@@ -115,7 +115,7 @@ test('five downloads stay: the current, the previous and the newest others', asy
 });
 
 test('the catalogue that comes with the application offers models of every vendor of a new installation', async () => {
-  installModelCatalog(await loadBundledCatalog());
+  installModelCatalog(await loadBundledCatalog(join(import.meta.dirname, '../../../../resources')));
   for (const vendor of ['claude', 'openai', 'gemini', 'openrouter'] as const) {
     assert.ok(llmVendorModelOptions(vendor).length > 5, vendor);
   }

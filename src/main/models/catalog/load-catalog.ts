@@ -1,6 +1,6 @@
-import { isAbsolute } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { isAbsolute, join } from 'node:path';
 import type { ModelCatalog } from '../../../shared/models/catalog.ts';
+import { getHostResources } from '../../composition/host-resources.ts';
 import { SHA256_HEX_PATTERN } from '../../files/digest.ts';
 import { createLogger } from '../../logging/logger.ts';
 import {
@@ -27,10 +27,8 @@ export interface LoadCatalogOptions {
   loadBundled?: () => Promise<ModelCatalog>;
 }
 
-export async function loadBundledCatalog(
-  path = fileURLToPath(new URL('../../../../resources/model-catalog.json', import.meta.url)),
-): Promise<ModelCatalog> {
-  const read = await readCatalogDocument(path);
+export async function loadBundledCatalog(resourcePath = getHostResources().resourcePath): Promise<ModelCatalog> {
+  const read = await readCatalogDocument(join(resourcePath, 'model-catalog.json'));
   if (!read.ok) throw new Error(`the built-in model catalog cannot be used: ${read.reason}`);
   return read.value;
 }
@@ -38,7 +36,7 @@ export async function loadBundledCatalog(
 export async function loadModelCatalog({
   env = process.env,
   dir = modelCatalogFolder(),
-  loadBundled = loadBundledCatalog,
+  loadBundled = () => loadBundledCatalog(),
 }: LoadCatalogOptions = {}): Promise<LoadedCatalog> {
   const pin = env.QOR_MODEL_CATALOG?.trim();
   if (pin) {
