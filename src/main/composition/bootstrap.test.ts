@@ -13,10 +13,11 @@ const home = mkdtempSync(join(tmpdir(), 'qor-home-'));
 process.env.QOR_HOME = home;
 after(() => rmSync(home, { recursive: true, force: true }));
 
+const resourcePath = join(import.meta.dirname, '../../../resources');
 const givens = {
   host: {
     isPackaged: false,
-    resourcePath: '/resources',
+    resourcePath,
     close: async () => {},
     relaunch: () => {},
   } as unknown as HostServices,
@@ -47,7 +48,7 @@ test('the host boots through all its stages, ends in order and boots no second t
   const services = await bootstrapApplication(givens, { onStatus: (status) => statuses.push(status) });
   assert.equal(statuses.length, 5);
   assert.equal(typeof services.relaunchApp, 'function');
-  assert.deepEqual(getHostResources(), { resourcePath: '/resources', isPackaged: false });
+  assert.deepEqual(getHostResources(), { resourcePath, isPackaged: false });
 
   const first = runGracefulShutdown({ reason: 'before-quit' });
   assert.equal(runGracefulShutdown({ reason: 'again' }), first);
