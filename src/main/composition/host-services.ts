@@ -1,3 +1,5 @@
+import type { SecretEncryption } from '../secrets/secret-encryption.ts';
+
 // The one record through which boot stages and services reach the platform they run on.
 // The desktop and the headless host build theirs; `desktop` is absent where no window can be shown.
 export type HostFetch = (url: string | URL | Request, options?: RequestInit) => Promise<Response>;
@@ -18,17 +20,12 @@ export interface DesktopHostServices {
   closeDocuments(signal: AbortSignal): Promise<void>;
 }
 
-// What the secret documents and settings need of it is merged in where the encryption is built.
-export interface HostEncryption {
-  isEncryptionAvailable(): boolean;
-}
-
 export interface HostServices {
   readonly userDataPath: string;
   readonly resourcePath: string;
   readonly systemLocale: string;
   readonly isPackaged: boolean;
-  readonly encryption: HostEncryption;
+  readonly encryption: SecretEncryption;
   readonly networkFetch: HostFetch;
   readonly singleHopNetworkFetch: SingleHopFetch;
   readonly llmFetch: HostFetch;

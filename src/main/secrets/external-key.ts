@@ -48,19 +48,19 @@ export function createKeyEncryption(key: KeyObject | undefined): SecretEncryptio
   return Object.freeze<SecretEncryption>({
     isAsyncEncryptionAvailable: async () => key !== undefined,
     getSelectedStorageBackend: () => EXTERNAL_KEY_BACKEND,
-    encryptStringAsync: async (text) => encrypt(requireKey(), text),
-    decryptStringAsync: async (bytes) => ({ shouldReEncrypt: false, result: decrypt(requireKey(), bytes) }),
+    encryptStringAsync: async (text) => encryptWithKey(requireKey(), text),
+    decryptStringAsync: async (bytes) => ({ shouldReEncrypt: false, result: decryptWithKey(requireKey(), bytes) }),
   });
 }
 
-function encrypt(key: KeyObject, text: string): Buffer {
+export function encryptWithKey(key: KeyObject, text: string): Buffer {
   const vector = randomBytes(VECTOR_BYTES);
   const cipher = createCipheriv('aes-256-gcm', key, vector, { authTagLength: TAG_BYTES }).setAAD(HEADER);
   const encrypted = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
   return Buffer.concat([HEADER, vector, cipher.getAuthTag(), encrypted]);
 }
 
-function decrypt(key: KeyObject, blob: Uint8Array): string {
+export function decryptWithKey(key: KeyObject, blob: Uint8Array): string {
   const bytes = Buffer.from(blob);
   if (bytes.length < TEXT_AT || !bytes.subarray(0, HEADER.length).equals(HEADER)) {
     throw new Error('Secret ciphertext has an unsupported encryption format');

@@ -2,9 +2,10 @@ import { closeSync, constants, fchmodSync, fstatSync, lstatSync, openSync, type 
 import { isCommittedWriteError, OWNER_ONLY_FILE, writeUtf8FileAtomicSync } from '../files/atomic-write.ts';
 import { fileIdentityKey, sameFileIdentity } from '../files/file-identity.ts';
 import { withFileLock } from '../files/file-lock.ts';
+import { configurationFilePath } from '../home/configuration-directory.ts';
+import { readProtectedConfigurationFile, withOwnerMutation } from '../home/protected-read.ts';
 import { createLogger } from '../logging/logger.ts';
 import { SecretDocumentValidationError } from './secret-encryption.ts';
-import { readStableRegularFileUtf8 } from './stable-read.ts';
 
 // How the store of secrets touches the disk. Each step can be replaced, so that a test can fail it.
 export const MAX_DOCUMENT_BYTES = 4 * 1024 * 1024;
@@ -37,15 +38,25 @@ const WARNINGS: Readonly<Record<CommitWarning, string>> = {
 };
 
 export const defaultRuntime: SecretDocumentRuntime = {
-  locate: (path) => path,
-  read: (path) => readStableRegularFileUtf8(path, MAX_DOCUMENT_BYTES, 'Secret document') ?? undefined,
-  guard: (_path, action) => action(),
+  locate: configurationFilePath,
+  read: readProtectedText,
+  guard: withOwnerMutation,
   repairMode,
   writeAtomic: (path, text) => void writeUtf8FileAtomicSync(path, text, OWNER_ONLY_FILE),
   // A host that was killed leaves its lock behind: the next one waits until it counts as stale.
   lock: (anchor, action) => withFileLock(anchor, action, { stale: 10_000, retries: 30 }),
   warn: (warning) => log.warn(warning, WARNINGS[warning.reason]),
 };
+
+function readProtectedText(path: string): string | undefined {
+  const bytes = readProtectedConfigurationFile(path);
+  if (bytes === undefined) return undefined;
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
+  } catch {
+    throw new SecretDocumentValidationError('Secret document is not valid UTF-8');
+  }
+}
 
 /** Changes with every replacement and every write of the file; nothing when there is none. */
 export function fileStamp(path: string): string | undefined {

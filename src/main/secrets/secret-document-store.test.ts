@@ -256,5 +256,5 @@ test('what could not be read again is not written', async () => {
 
   symlinkSync(path, `${path}-link`);
   assert.throws(() => open(`${path}-link`).identity(), /must be a bounded regular file/);
-  await assert.rejects(open(`${path}-link`).get('key'), /could not be read safely/);
+  await assert.rejects(open(`${path}-link`).get('key'), /not a regular file/);
 });

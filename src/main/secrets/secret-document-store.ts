@@ -3,6 +3,7 @@ import { FileLockReleaseError } from '../files/file-lock.ts';
 import { QorHomeConfigurationRefusedWriteError } from '../home/home-errors.ts';
 import { qorHomeRefusalReason } from '../home/home-refusal.ts';
 import { createLogger } from '../logging/logger.ts';
+import { CodedError } from '../../shared/coded-error.ts';
 import { KeyedQueue } from '../../shared/keyed-queue.ts';
 import {
   assertSecretKey,
@@ -217,7 +218,7 @@ export class SecretDocumentStore {
     try {
       raw = this.#runtime.read(this.#location());
     } catch (error) {
-      if (error instanceof SecretDocumentValidationError) throw error;
+      if (error instanceof CodedError) throw error; // it says what to repair
       throw new SecretDocumentValidationError('Secret document could not be read safely', { cause: error });
     }
     return parseDocument(raw, options);
@@ -245,7 +246,7 @@ export class SecretDocumentStore {
     return turns.run(this.#path, () => {
       const refusal = qorHomeRefusalReason(dirname(this.#path));
       if (refusal) throw new QorHomeConfigurationRefusedWriteError(this.#path, 'store a secret', refusal);
-      return this.#runtime.guard(this.#path, () => this.#mutateLocked(change, options));
+      return this.#runtime.guard(this.#location(), () => this.#mutateLocked(change, options));
     });
   }
 
