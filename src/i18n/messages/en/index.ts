@@ -20,6 +20,7 @@ export { default as homePrivacy } from './homePrivacy.ts';
 export { default as mainDialog } from './mainDialog.ts';
 export { default as pluginPromptOrigin } from './pluginPromptOrigin.ts';
 export { default as providerSettingsError } from './providerSettingsError.ts';
+export { default as reasoningLevel } from './reasoningLevel.ts';
 export { default as shortcuts } from './shortcuts.ts';
 export { default as shortcutsTab } from './shortcutsTab.ts';
 export { default as sidebar } from './sidebar.ts';

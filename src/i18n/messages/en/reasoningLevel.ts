@@ -1,0 +1,7 @@
+export default {
+  'reasoningLevel.low': 'Low',
+  'reasoningLevel.medium': 'Medium',
+  'reasoningLevel.high': 'High',
+  'reasoningLevel.xhigh': 'Very high',
+  'reasoningLevel.max': 'Maximum',
+};
