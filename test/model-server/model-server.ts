@@ -53,13 +53,14 @@ const ERRORS = {
 export async function startModelServer(options: ModelServerOptions = {}): Promise<ModelServer> {
   const { models = ['test-model'], port = 0 } = options;
   let script: Script = options.script ?? { text: 'Hello.' };
+  let turn = 0;
   const requests: ModelServerRequest[] = [];
   const stopping = new AbortController();
 
   const nextReply = (request: ModelServerRequest): Reply | Promise<Reply> => {
     if (typeof script === 'function') return script(request);
     if (!Array.isArray(script)) return script;
-    return (script.length > 1 ? script.shift() : script[0]) ?? { text: '' };
+    return script[Math.min(turn++, script.length - 1)] ?? { text: '' };
   };
 
   const server = createServer((request, response) => {
@@ -114,7 +115,10 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     port: actual,
     baseUrl: (wire) => `http://127.0.0.1:${actual}/${wire === 'gemini' ? 'v1beta' : 'v1'}`,
     requests,
-    setScript: (next) => (script = next),
+    setScript(next) {
+      script = next;
+      turn = 0;
+    },
     close,
     [Symbol.asyncDispose]: close,
   };

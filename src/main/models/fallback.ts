@@ -70,12 +70,16 @@ interface Candidate {
   provider: LlmProvider;
   request: ModelTurnRequest;
   label: string;
+  maxAttempts: number;
 }
 
-/** What a turn has taken so far. Once the caller has seen a part of an answer, a second one would run into it. */
-interface Progress {
-  hasOutput: boolean;
-}
+const attemptStatus = ({ provider, request, label, maxAttempts }: Candidate, attempt: number): AttemptStatus => ({
+  label,
+  provider: provider.vendor,
+  model: request.model,
+  attempt,
+  maxAttempts,
+});
 
 // Every conversation streams through this: the route's own provider, then the ones that the user named for when it
 // fails. A new attempt starts only while nothing of the answer has left.
@@ -131,32 +135,48 @@ export class FallbackProvider implements LlmProvider {
     request: ModelTurnRequest,
     callbacks: FallbackCallbacks,
   ): AsyncGenerator<ProviderStreamEvent> {
-    const progress: Progress = { hasOutput: false };
+    const signal = request.abortSignal;
+    let hasOutput = false; // once the caller has seen a part of an answer, a second one would run into it
     for (let index = 0; ; index += 1) {
       const candidate = index === 0 ? this.#primaryCandidate(request) : await this.#candidate(index - 1, request);
-      request.abortSignal?.throwIfAborted();
-      try {
-        yield* this.#attempts(candidate, progress, callbacks);
-        return;
-      } catch (error) {
-        request.abortSignal?.throwIfAborted();
-        if (endsWalk(error, progress) || index === this.chain.length) {
-          if (!this.subscriptionRuntime || !(error instanceof ProviderTurnError)) throw error;
-          yield error.event;
+      let failure: unknown;
+      let triesAgain = true;
+      for (let attempt = 1; triesAgain; attempt += 1) {
+        signal?.throwIfAborted();
+        const startedAt = performance.now();
+        callbacks.onStatus?.({ phase: 'attempt', ...attemptStatus(candidate, attempt) });
+        try {
+          for await (const event of candidate.provider.streamTurn(candidate.request)) {
+            if (event.type === 'error') throw new ProviderTurnError(event);
+            hasOutput ||= event.type !== 'message_complete';
+            yield event;
+          }
           return;
+        } catch (error) {
+          signal?.throwIfAborted();
+          failure = error;
+          triesAgain = !hasOutput && (await this.#waitForRetry(candidate, attempt, error, startedAt, callbacks));
         }
-        const next = this.chain[index];
-        const to = next ? labelOf(next.provider, next.model) : '??';
-        const reason = reasonOf(error);
-        log.warn('fallback: %s → %s reason=%s', candidate.label, to, reason);
-        callbacks.onFallback?.(candidate.label, to);
-        callbacks.onStatus?.({ phase: 'fallback', from: candidate.label, to, reason });
       }
+
+      if (hasOutput || endsWalk(failure) || index === this.chain.length) {
+        if (!this.subscriptionRuntime || !(failure instanceof ProviderTurnError)) throw failure;
+        yield failure.event;
+        return;
+      }
+      const next = this.chain[index];
+      const to = next ? labelOf(next.provider, next.model) : '??';
+      const reason = reasonOf(failure);
+      log.warn('fallback: %s → %s reason=%s', candidate.label, to, reason);
+      callbacks.onFallback?.(candidate.label, to);
+      callbacks.onStatus?.({ phase: 'fallback', from: candidate.label, to, reason });
     }
   }
 
   #primaryCandidate(request: ModelTurnRequest): Candidate {
-    return { provider: this.primary, request, label: labelOf(this.vendor, request.model) };
+    // A runtime may have run tools of its own by the time it fails; nobody here can tell.
+    const maxAttempts = this.subscriptionRuntime ? 1 : MAX_ATTEMPTS;
+    return { provider: this.primary, request, label: labelOf(this.vendor, request.model), maxAttempts };
   }
 
   async #candidate(index: number, request: ModelTurnRequest): Promise<Candidate> {
@@ -169,49 +189,36 @@ export class FallbackProvider implements LlmProvider {
       provider,
       request: { ...rest, model: address.model, ...(outputTokenLimit !== undefined && { outputTokenLimit }) },
       label: labelOf(vendor, address.model),
+      maxAttempts: MAX_ATTEMPTS,
     };
   }
 
-  async *#attempts(
-    { provider, request, label }: Candidate,
-    progress: Progress,
+  /** Whether the candidate is asked once more; the wait for that is over when this answers. */
+  async #waitForRetry(
+    candidate: Candidate,
+    attempt: number,
+    error: unknown,
+    startedAt: number,
     callbacks: FallbackCallbacks,
-  ): AsyncGenerator<ProviderStreamEvent> {
-    const signal = request.abortSignal;
-    // A runtime may have run tools of its own by the time it fails; nobody here can tell.
-    const maxAttempts = provider.subscriptionRuntime ? 1 : MAX_ATTEMPTS;
-    const status = { label, provider: provider.vendor, model: request.model, maxAttempts };
-    for (let attempt = 1; ; attempt += 1) {
-      signal?.throwIfAborted();
-      const startedAt = performance.now();
-      callbacks.onStatus?.({ phase: 'attempt', ...status, attempt });
-      try {
-        for await (const event of provider.streamTurn(request)) {
-          if (event.type === 'error') throw new ProviderTurnError(event);
-          progress.hasOutput ||= event.type !== 'message_complete';
-          yield event;
-        }
-        return;
-      } catch (error) {
-        signal?.throwIfAborted();
-        if (endsWalk(error, progress) || maxAttempts === 1 || isFinal(error)) throw error;
-        const isLast = attempt === maxAttempts;
-        const delay = retryDelayMs(error, attempt, isLast) - (performance.now() - startedAt);
-        if (delay > 0) await timers.setTimeout(delay, undefined, { signal }).catch(() => signal?.throwIfAborted());
-        if (isLast) throw error;
-        const reason = reasonOf(error);
-        log.warn('retry: %s attempt=%d/%d reason=%s', label, attempt + 1, maxAttempts, reason);
-        callbacks.onStatus?.({ phase: 'retry', ...status, attempt: attempt + 1, reason });
-      }
-    }
+  ): Promise<boolean> {
+    const signal = candidate.request.abortSignal;
+    const { maxAttempts } = candidate;
+    if (maxAttempts === 1 || endsWalk(error) || isFinal(error)) return false;
+    const isLast = attempt === maxAttempts;
+    const delay = retryDelayMs(error, attempt, isLast) - (performance.now() - startedAt);
+    if (delay > 0) await timers.setTimeout(delay, undefined, { signal }).catch(() => signal?.throwIfAborted());
+    if (isLast) return false;
+    const reason = reasonOf(error);
+    log.warn('retry: %s attempt=%d/%d reason=%s', candidate.label, attempt + 1, maxAttempts, reason);
+    callbacks.onStatus?.({ phase: 'retry', ...attemptStatus(candidate, attempt + 1), reason });
+    return true;
   }
 }
 
 const labelOf = (vendor: string, model: string) => `${vendor}/${model}`;
 
 /** A conversation that is too long is shortened by the engine; another model would only hide that. */
-const endsWalk = (error: unknown, progress: Progress) =>
-  progress.hasOutput || (error instanceof ProviderTurnError && error.classification === 'context-length');
+const endsWalk = (error: unknown) => error instanceof ProviderTurnError && error.classification === 'context-length';
 
 const isFinal = (error: unknown) =>
   error instanceof ProviderTurnError &&

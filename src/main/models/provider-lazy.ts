@@ -1,3 +1,4 @@
+import { streamFrom } from './provider-stream.ts';
 import type { LlmProvider, ModelTurnRequest, ProviderStreamEvent, VendorProviderConfig } from './provider.ts';
 
 // The model SDK takes a moment to load, which a start without a model call should not pay for.
@@ -20,9 +21,8 @@ export class LazySdkProvider implements LlmProvider {
     }));
   }
 
-  async *streamTurn(request: ModelTurnRequest): AsyncGenerator<ProviderStreamEvent> {
-    const inner = await this.getInner();
-    for await (const event of inner.streamTurn(request)) yield event;
+  streamTurn(request: ModelTurnRequest): AsyncIterable<ProviderStreamEvent> {
+    return streamFrom(async () => (await this.getInner()).streamTurn(request));
   }
 }
 

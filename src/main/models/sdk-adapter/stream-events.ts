@@ -30,84 +30,88 @@ const STOP_REASONS: Record<string, ProviderMessageCompleteEvent['stopReason']> =
 export async function* toProviderStreamEvents(
   stream: AsyncIterable<SdkStreamPart>,
   protocol: string,
-  secrets: readonly string[] = [],
+  toErrorEvent: (error: unknown) => ProviderErrorEvent = errorEvent,
 ): AsyncGenerator<ProviderStreamEvent> {
   const reasoning = new Map<string, { text: string; signature?: string }>();
   const thinkingBlocks: ThinkingBlock[] = [];
   let stepUsage: SdkUsage | undefined;
   let metadata: unknown;
 
-  for await (const part of stream) {
-    switch (part.type) {
-      case 'text-delta':
-        if (part.text) yield { type: 'text_delta', text: part.text };
-        break;
-      case 'reasoning-start':
-        if (reasoning.has(part.id)) log.warn(`duplicate reasoning-start id ${part.id} — deltas will merge`);
-        else reasoning.set(part.id, { text: '' });
-        break;
-      case 'reasoning-delta': {
-        const open = reasoning.get(part.id);
-        if (open) {
-          open.text += part.text;
-          open.signature = signatureOf(part.providerMetadata) ?? open.signature; // comes with an empty delta
-        }
-        if (part.text) yield { type: 'reasoning_delta', text: part.text };
-        break;
-      }
-      case 'reasoning-end': {
-        const open = reasoning.get(part.id);
-        if (!open) {
-          log.warn(`reasoning-end for unknown id ${part.id}`);
+  try {
+    for await (const part of stream) {
+      switch (part.type) {
+        case 'text-delta':
+          if (part.text) yield { type: 'text_delta', text: part.text };
+          break;
+        case 'reasoning-start':
+          if (reasoning.has(part.id)) log.warn(`duplicate reasoning-start id ${part.id} — deltas will merge`);
+          else reasoning.set(part.id, { text: '' });
+          break;
+        case 'reasoning-delta': {
+          const open = reasoning.get(part.id);
+          if (open) {
+            open.text += part.text;
+            open.signature = signatureOf(part.providerMetadata) ?? open.signature; // comes with an empty delta
+          }
+          if (part.text) yield { type: 'reasoning_delta', text: part.text };
           break;
         }
-        reasoning.delete(part.id);
-        const signature = signatureOf(part.providerMetadata) ?? open.signature;
-        if (protocol === 'claude' && signature) thinkingBlocks.push({ thinking: open.text, signature });
-        break;
-      }
-      case 'tool-call': {
-        const { input, invalidInput } = parseToolCallInput(part.input);
-        if (invalidInput) {
-          log.warn(
-            `tool call arguments were not usable (${invalidInput.reason}, ${invalidInput.rawChars} characters): the call is answered with an error`,
-          );
+        case 'reasoning-end': {
+          const open = reasoning.get(part.id);
+          if (!open) {
+            log.warn(`reasoning-end for unknown id ${part.id}`);
+            break;
+          }
+          reasoning.delete(part.id);
+          const signature = signatureOf(part.providerMetadata) ?? open.signature;
+          if (protocol === 'claude' && signature) thinkingBlocks.push({ thinking: open.text, signature });
+          break;
         }
-        yield {
-          type: 'tool_call',
-          id: part.toolCallId,
-          name: part.toolName,
-          input,
-          ...(invalidInput && { invalidInput }),
-        };
-        break;
-      }
-      case 'finish-step':
-        stepUsage = part.usage;
-        metadata = part.providerMetadata;
-        break;
-      case 'finish': {
-        const stopReason = STOP_REASONS[part.finishReason];
-        if (!stopReason) {
-          const reason = part.rawFinishReason ?? part.finishReason ?? 'missing';
-          const failure = new Error(`Provider stream ended with an unsuccessful finish reason: ${reason}`);
-          return yield errorEvent(failure, secrets);
+        case 'tool-call': {
+          const { input, invalidInput } = parseToolCallInput(part.input);
+          if (invalidInput) {
+            log.warn(
+              `tool call arguments were not usable (${invalidInput.reason}, ${invalidInput.rawChars} characters): the call is answered with an error`,
+            );
+          }
+          yield {
+            type: 'tool_call',
+            id: part.toolCallId,
+            name: part.toolName,
+            input,
+            ...(invalidInput && { invalidInput }),
+          };
+          break;
         }
-        const usage = usageOf(part.totalUsage ?? stepUsage, protocol === 'claude' ? metadata : undefined);
-        return yield {
-          type: 'message_complete',
-          stopReason,
-          ...(thinkingBlocks.length > 0 && { thinkingBlocks }),
-          ...(usage && { usage }),
-        };
+        case 'finish-step':
+          stepUsage = part.usage;
+          metadata = part.providerMetadata;
+          break;
+        case 'finish': {
+          const stopReason = STOP_REASONS[part.finishReason];
+          if (!stopReason) {
+            const reason = part.rawFinishReason ?? part.finishReason ?? 'missing';
+            const failure = new Error(`Provider stream ended with an unsuccessful finish reason: ${reason}`);
+            return yield toErrorEvent(failure);
+          }
+          const usage = usageOf(part.totalUsage ?? stepUsage, protocol === 'claude' ? metadata : undefined);
+          return yield {
+            type: 'message_complete',
+            stopReason,
+            ...(thinkingBlocks.length > 0 && { thinkingBlocks }),
+            ...(usage && { usage }),
+          };
+        }
+        case 'error':
+          return yield toErrorEvent(part.error);
+        case 'abort':
+          return yield toErrorEvent(new Error('Provider stream aborted', { cause: part.reason }));
       }
-      case 'error':
-        return yield errorEvent(part.error, secrets);
-      case 'abort':
-        return yield errorEvent(new Error('Provider stream aborted', { cause: part.reason }), secrets);
     }
+    yield toErrorEvent(new Error('Provider stream ended with an unsuccessful finish reason: missing'));
+  } catch (error) {
+    yield toErrorEvent(error); // a connection that was lost breaks the stream itself
   }
-  yield errorEvent(new Error('Provider stream ended with an unsuccessful finish reason: missing'), secrets);
 }
 
 function signatureOf(metadata: unknown): string | undefined {

@@ -24,6 +24,7 @@ import { isOpenAICompatibleVendor, type LLMVendor } from '../../../shared/models
 import { applyToolResultStubs } from '../../conversation/history/projection.ts';
 import { createLogger } from '../../logging/logger.ts';
 import type { FetchFunction } from '../../permissions/network/safe-fetch.ts';
+import { streamFrom } from '../provider-stream.ts';
 import type { LlmProvider, ModelTurnRequest, ProviderErrorEvent, ProviderStreamEvent } from '../provider.ts';
 import { CACHE_CONTROL, placeCacheBreakpoints } from './cache-breakpoints.ts';
 import { carriesToolResultImages, toSdkMessages } from './messages.ts';
@@ -146,25 +147,23 @@ export class UnifiedSdkProvider implements LlmProvider {
     if (/[^\x20-\x7e]/.test(this.apiKey)) throw new Error('The API key holds characters that no key can have.');
   }
 
-  async *streamTurn(request: ModelTurnRequest): AsyncGenerator<ProviderStreamEvent> {
-    const secrets = [this.apiKey];
-    let events: AsyncIterable<ProviderStreamEvent>;
-    try {
-      events = await this.#start(request, secrets);
-    } catch (error) {
-      const event = errorEvent(error, secrets);
-      // Nothing was sent, and the same settings will fail the same way.
-      yield { ...event, providerError: { ...event.providerError!, isRetryable: false } };
-      return;
-    }
-    try {
-      for await (const event of events) yield event.type === 'error' ? withImageCode(event, request) : event;
-    } catch (error) {
-      yield errorEvent(error, secrets); // a connection that was lost breaks the stream itself
-    }
+  streamTurn(request: ModelTurnRequest): AsyncIterable<ProviderStreamEvent> {
+    const toErrorEvent = (error: unknown) => withImageCode(errorEvent(error, [this.apiKey]), request);
+    return streamFrom(async () => {
+      try {
+        return await this.#start(request, toErrorEvent);
+      } catch (error) {
+        const event = toErrorEvent(error);
+        // Nothing was sent, and the same settings will fail the same way.
+        return single({ ...event, providerError: { ...event.providerError!, isRetryable: false } });
+      }
+    });
   }
 
-  async #start(request: ModelTurnRequest, secrets: string[]): Promise<AsyncIterable<ProviderStreamEvent>> {
+  async #start(
+    request: ModelTurnRequest,
+    toErrorEvent: (error: unknown) => ProviderErrorEvent,
+  ): Promise<AsyncIterable<ProviderStreamEvent>> {
     const { model, catalogModel } = request;
     const protocol = this.vendor === 'vertex-ai' && isVertexClaude(model) ? 'claude' : this.protocolVendor;
     const route = { vendor: this.vendor, model, catalogModel, baseUrl: this.baseUrl };
@@ -224,8 +223,12 @@ export class UnifiedSdkProvider implements LlmProvider {
       onError: () => undefined, // it comes in the stream too
       onWarning: ({ warnings }) => log.debug({ warnings }, 'the model SDK left something out of a request'),
     });
-    return bufferDeltaText(toProviderStreamEvents(stream, protocol, secrets));
+    return bufferDeltaText(toProviderStreamEvents(stream, protocol, toErrorEvent));
   }
+}
+
+async function* single(event: ProviderStreamEvent) {
+  yield event;
 }
 
 /** One vendor serves the models of two catalogue providers, and each of them speaks a protocol of its own. */
