@@ -66,7 +66,7 @@ export const LLM_VENDORS = Object.freeze(Object.keys(VENDOR_TABLE) as LLMVendor[
 export const DEFAULT_LLM_VENDOR: LLMVendor = 'openai';
 
 /** Vendors that Qor once served. Settings may still name one; chat then waits for another choice. */
-const RETIRED_VENDORS: readonly string[] = ['copilot'];
+export const RETIRED_LLM_VENDORS: readonly string[] = ['copilot'];
 
 function factsOf(value: unknown): VendorFacts | undefined {
   return isLLMVendor(value) ? FACTS[value] : undefined;
@@ -101,7 +101,7 @@ export function isMarketplaceEligibleLLMVendor(value: unknown): boolean {
 }
 
 export function isRetiredLLMVendor(value: unknown): boolean {
-  return typeof value === 'string' && RETIRED_VENDORS.includes(value);
+  return typeof value === 'string' && RETIRED_LLM_VENDORS.includes(value);
 }
 
 export function freshLlmVendors(): LLMVendor[] {

@@ -26,8 +26,6 @@ export interface MarketplaceSettings {
   autoUpdatePackages?: Record<string, AutoUpdateChoice>;
   canaryOptIn?: boolean;
   dismissedAnnouncementIds?: string[];
-  /** Secrets of presets that are gone, noted with the change itself so that a crash cannot leave one behind. */
-  secretsToDelete?: string[];
 }
 
 export const DEFAULT_MARKETPLACE: Readonly<MarketplaceSettings> = Object.freeze({
@@ -41,7 +39,7 @@ export const DEFAULT_MARKETPLACE: Readonly<MarketplaceSettings> = Object.freeze(
 
 export function normalizeMarketplace(value: unknown, warn: Warn): MarketplaceSettings {
   const stored = isRecord(value) ? value : {};
-  const { git: _git, installedThemeBundleIds: _bundles, ...kept } = stored;
+  const { git: _git, installedThemeBundleIds: _bundles, secretsToDelete: _notes, ...kept } = stored;
   const { autoUpdate, updateCheckEnabled, offlineCacheEnabled, installedLanguagePacks } = stored;
   const section: MarketplaceSettings = {
     ...DEFAULT_MARKETPLACE,
