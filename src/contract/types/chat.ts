@@ -1,9 +1,11 @@
 // Channels of the main chat and its groups. The group's id is an argument of its own, never part of a request record.
-import type { ChatMessageMeta } from '../../shared/chat-message.ts';
 import type { InputOrigin } from '../../shared/chat-origin.ts';
 import type { ChatFallbackNotice, ChatStreamFrame } from '../../shared/chat-stream-frame.ts';
+import type { TranscriptDisplayMessage } from '../../shared/transcript-display-message.ts';
 import type { CHANNELS } from '../channels.ts';
 import type { IpcResult } from '../ipc-result.ts';
+
+export type { TranscriptDisplayMessage } from '../../shared/transcript-display-message.ts';
 
 /** The proof of a gesture as a bridge fills it in. The main process accepts it only when `userActivation` is true. */
 export interface GestureProof {
@@ -21,41 +23,6 @@ export interface ChatSendRequest {
   /** One gesture stops the running turn and sends. */
   interrupt?: true;
   userActivation?: boolean;
-}
-
-/** One row of a conversation as a transcript shows it. */
-export interface TranscriptDisplayMessage extends Pick<
-  ChatMessageMeta,
-  | 'messageId'
-  | 'createdAt'
-  | 'displayText'
-  | 'importedTrigger'
-  | 'turnSummary'
-  | 'checkpointMeta'
-  | 'subAgentReport'
-  | 'systemNotice'
-  | 'interrupted'
-  | 'interruptedBy'
-  | 'resumesInterruptedTurn'
-  | 'permissionReview'
-> {
-  index: number;
-  role: 'user' | 'assistant' | 'tool_result';
-  content: string;
-  toolDisplay?: { cancelled?: true; durationMs?: number };
-  thought?: string;
-  toolCalls?: {
-    id: string;
-    name: string;
-    input: unknown;
-    source?: string;
-    category?: string;
-    pluginId?: string;
-    mcpServerId?: string;
-  }[];
-  toolUseId?: string;
-  toolName?: string;
-  isError?: boolean;
 }
 
 export interface RestoredSubAgent {

@@ -2,7 +2,9 @@
 // To add one: write en/FAMILY.ts and ko/FAMILY.ts, each a default export of whole keys ('FAMILY.name': 'Text {count}'),
 // and add its line here and in ko/index.ts. The test beside this folder compares the two languages.
 export { default as app } from './app.ts';
+export { default as askUserQuestionCard } from './askUserQuestionCard.ts';
 export { default as be_boot } from './be_boot.ts';
+export { default as be_chatStreamState } from './be_chatStreamState.ts';
 export { default as be_conversationLoop } from './be_conversationLoop.ts';
 export { default as be_errorClassifier } from './be_errorClassifier.ts';
 export { default as be_main } from './be_main.ts';

@@ -1,6 +1,8 @@
 // The families of Korean texts, line for line those of en/index.ts, where it says how to add one.
 export { default as app } from './app.ts';
+export { default as askUserQuestionCard } from './askUserQuestionCard.ts';
 export { default as be_boot } from './be_boot.ts';
+export { default as be_chatStreamState } from './be_chatStreamState.ts';
 export { default as be_conversationLoop } from './be_conversationLoop.ts';
 export { default as be_errorClassifier } from './be_errorClassifier.ts';
 export { default as be_main } from './be_main.ts';

@@ -1,0 +1,4 @@
+export default {
+  'askUserQuestionCard.answerChoicePrefix': 'Selected',
+  'askUserQuestionCard.answerFreeTextPrefix': 'Typed',
+};

@@ -1,0 +1,4 @@
+export default {
+  'askUserQuestionCard.answerChoicePrefix': '선택',
+  'askUserQuestionCard.answerFreeTextPrefix': '입력',
+};
