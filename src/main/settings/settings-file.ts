@@ -21,7 +21,9 @@ export class SettingsUnreadableError extends CodedError {
   readonly path: string;
 
   constructor(path: string, cause?: unknown) {
-    super('settings-unreadable', `The settings cannot be read and are left as they are (${path})`, { cause });
+    super('settings-unreadable', 'The settings file cannot be read. It is left as it is until it is repaired.', {
+      cause,
+    });
     this.name = 'SettingsUnreadableError';
     this.path = path;
   }
@@ -35,9 +37,13 @@ export const defaultSettingsPath = (): string => settingsFilePath();
 // What the present or last holder of the lock wrote.
 const written = new Map<string, string>();
 
-/** Not re-entrant. */
+/** For a change of the file; not re-entrant. Refused in a home whose configuration may not be written. */
 export async function withSettingsFileLock<T>(path: string, work: () => T | Promise<T>): Promise<T> {
   const target = resolve(path);
+  if (isInRefusedQorHome(target)) {
+    const reason = qorHomeRefusalReason() ?? 'permissions';
+    throw new QorHomeConfigurationRefusedWriteError(target, 'save the settings', reason);
+  }
   try {
     return await withFileLock(target, () => {
       written.delete(target);
@@ -68,13 +74,6 @@ export function readSettingsDocument(path: string): SettingsDocument | undefined
 /** Call it under the lock. When it returns, the text is in place. */
 export async function writeSettingsFile(path: string, text: string, mode: number = OWNER_ONLY_FILE): Promise<void> {
   const target = resolve(path);
-  if (isInRefusedQorHome(target)) {
-    throw new QorHomeConfigurationRefusedWriteError(
-      target,
-      'save the settings',
-      qorHomeRefusalReason() ?? 'permissions',
-    );
-  }
   try {
     await writeUtf8FileAtomic(target, text, mode);
   } catch (error) {

@@ -78,26 +78,31 @@ export function normalizeModelListEntries(stored: unknown, models: readonly stri
   return entries.length > 0 ? entries : undefined;
 }
 
+// Lists hold thousands of entries and are read at every start: nothing is built that is thrown away again.
 function parseEntry(id: string, stored: Record<string, unknown>): ModelListEntry {
-  const name = boundedText(stored.name, MAX_TEXT);
-  const entry: ModelListEntry = {
-    id,
-    name: name === id ? undefined : name,
-    provider: boundedText(stored.provider, MAX_TEXT),
-    ownedBy: boundedText(stored.ownedBy, MAX_TEXT),
-    description: boundedText(stored.description, MAX_DESCRIPTION),
-    contextLength: isPositiveSafeInteger(stored.contextLength) ? stored.contextLength : undefined,
-    maxOutputTokens: isPositiveSafeInteger(stored.maxOutputTokens) ? stored.maxOutputTokens : undefined,
-    inputModalities: texts(stored.inputModalities, MAX_TEXTS),
-    outputModalities: texts(stored.outputModalities, MAX_TEXTS),
-    supportedParameters: texts(stored.supportedParameters, MAX_TEXTS),
-    pricing: members(stored.pricing, PRICING_FIELDS, (price) => boundedText(price, 64)),
-    tags: members(stored.tags, ['free', 'router', 'local'] as const, (tag) => tag === true || undefined),
+  const entry: ModelListEntry = { id };
+  const keep = <K extends keyof ModelListEntry>(key: K, parse: (value: unknown) => ModelListEntry[K] | undefined) => {
+    const value = stored[key] === undefined ? undefined : parse(stored[key]);
+    if (value !== undefined) entry[key] = value;
   };
-  return Object.fromEntries(
-    Object.entries(entry).filter(([, value]) => value !== undefined),
-  ) as unknown as ModelListEntry;
+  keep('name', (value) => (shortText(value) === id ? undefined : shortText(value)));
+  keep('provider', shortText);
+  keep('ownedBy', shortText);
+  keep('description', (value) => boundedText(value, MAX_DESCRIPTION));
+  keep('contextLength', positiveInteger);
+  keep('maxOutputTokens', positiveInteger);
+  keep('inputModalities', textList);
+  keep('outputModalities', textList);
+  keep('supportedParameters', textList);
+  keep('pricing', (value) => members(value, PRICING_FIELDS, (price) => boundedText(price, 64)));
+  keep('tags', (value) => members(value, TAGS, (tag) => tag === true || undefined));
+  return entry;
 }
+
+const TAGS = ['free', 'router', 'local'] as const;
+const shortText = (value: unknown) => boundedText(value, MAX_TEXT);
+const positiveInteger = (value: unknown) => (isPositiveSafeInteger(value) ? value : undefined);
+const textList = (value: unknown) => texts(value, MAX_TEXTS);
 
 function members<K extends string, V>(
   stored: unknown,
@@ -114,8 +119,13 @@ function members<K extends string, V>(
 
 function texts(stored: unknown, limit: number): string[] | undefined {
   if (!Array.isArray(stored)) return undefined;
-  const kept = [...new Set(stored.flatMap((text) => boundedText(text, MAX_TEXT) ?? []))].slice(0, limit);
-  return kept.length > 0 ? kept : undefined;
+  const kept = new Set<string>();
+  for (const value of stored) {
+    const text = boundedText(value, MAX_TEXT);
+    if (text !== undefined) kept.add(text);
+    if (kept.size === limit) break;
+  }
+  return kept.size > 0 ? [...kept] : undefined;
 }
 
 function boundedText(value: unknown, maxLength: number): string | undefined {
