@@ -6,6 +6,7 @@ export { default as be_chatStreamState } from './be_chatStreamState.ts';
 export { default as be_conversationLoop } from './be_conversationLoop.ts';
 export { default as be_errorClassifier } from './be_errorClassifier.ts';
 export { default as be_main } from './be_main.ts';
+export { default as be_memoryManager } from './be_memoryManager.ts';
 export { default as be_preload } from './be_preload.ts';
 export { default as be_renderHtmlPreview } from './be_renderHtmlPreview.ts';
 export { default as be_systemPromptBuilder } from './be_systemPromptBuilder.ts';

@@ -1,0 +1,6 @@
+export default {
+  'be_memoryManager.sessionTitleShort': 'Conversation {id}',
+  'be_memoryManager.sessionTitleWithRoutine': 'Routine: {routineTitle}',
+  'be_memoryManager.sessionPreviewEmpty': 'No messages yet',
+  'be_memoryManager.sessionPreviewTooLarge': 'This conversation is too long for a preview',
+};

@@ -1,0 +1,6 @@
+export default {
+  'be_memoryManager.sessionTitleShort': '대화 {id}',
+  'be_memoryManager.sessionTitleWithRoutine': '루틴: {routineTitle}',
+  'be_memoryManager.sessionPreviewEmpty': '아직 메시지가 없습니다',
+  'be_memoryManager.sessionPreviewTooLarge': '대화가 너무 길어 미리 볼 수 없습니다',
+};
