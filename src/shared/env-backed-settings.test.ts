@@ -22,6 +22,8 @@ for (const [path, envVar, raw, forced] of [
   ['marketplace.offlineCacheEnabled', 'QOR_MARKETPLACE_USE_CACHE', undefined, undefined],
   ['llm.modelCatalogRefresh', 'QOR_MODEL_CATALOG', '/a/file', 'off'],
   ['llm.modelCatalogRefresh', 'QOR_MODEL_CATALOG', '  ', undefined],
+  ['system.corpCaCommonName', 'QOR_CORP_CA_CN', ' Our CA ', 'Our CA'],
+  ['system.corpCaCommonName', 'QOR_CORP_CA_CN', 'a\nb', undefined],
   ['telemetry.sentryDsn', 'QOR_SENTRY_DSN', ' x ', 'x'],
   ['system.shutdownCleanupTimeoutMs', 'QOR_SHUTDOWN_CLEANUP_TIMEOUT_MS', '45000', 45_000],
   ['system.shutdownCleanupTimeoutMs', 'QOR_SHUTDOWN_CLEANUP_TIMEOUT_MS', 'abc', undefined],

@@ -1,6 +1,7 @@
 // A launcher or a deployment can pin a few settings through the environment. The stored value stays as it is and
 // applies again when the variable is gone.
 import { hostEnvironment, type Environment } from './host-process.ts';
+import { normalizeCorpCaCommonName } from './settings/corp-ca-common-name.ts';
 import { normalizeShutdownCleanupTimeoutMs } from './tool-timeout-policy.ts';
 
 export type ForcedValue = boolean | string | number;
@@ -25,6 +26,8 @@ const forcesOffAt =
 
 const forcesTextWhenNonEmpty: ForcingRule = (raw) => raw?.trim() || undefined;
 
+const forcesCommonName: ForcingRule = (raw) => normalizeCorpCaCommonName(raw) ?? undefined;
+
 const forcesUpdateCheckOff: ForcingRule = (raw) =>
   raw !== undefined && ['0', 'false'].includes(raw.toLowerCase()) ? false : undefined;
 
@@ -47,7 +50,7 @@ export const ENV_BACKED_SETTINGS: readonly EnvBackedSetting[] = Object.freeze([
   row('marketplace.updateCheckEnabled', 'QOR_MARKETPLACE_UPDATE_CHECK', forcesUpdateCheckOff),
   row('system.corpCaEnabled', 'QOR_SKIP_CORP_CA', forcesOffAt('1')),
   row('system.corpCaDebugLog', 'QOR_CORP_CA_DEBUG', forcesOnAt('1')),
-  row('system.corpCaCommonName', 'QOR_CORP_CA_CN', forcesTextWhenNonEmpty),
+  row('system.corpCaCommonName', 'QOR_CORP_CA_CN', forcesCommonName),
   row('telemetry.sentryDsn', 'QOR_SENTRY_DSN', forcesTextWhenNonEmpty),
   row('llm.pricingOverrides', 'QOR_PRICING_OVERRIDE', forcesTextWhenNonEmpty),
   row('system.shutdownCleanupTimeoutMs', 'QOR_SHUTDOWN_CLEANUP_TIMEOUT_MS', normalizeShutdownCleanupTimeoutMs),

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { providerPresetSecretKey } from '../../shared/models/provider-preset.ts';
+import { setQorHomeConfigurationRefusedAtBoot } from '../home/home-refusal.ts';
 import type { SecretEncryption } from '../secrets/secret-encryption.ts';
 import { readSettingsDocument, withSettingsFileLock, writeSettingsFile } from './settings-file.ts';
 import { SettingsService } from './settings-service.ts';
@@ -88,6 +89,14 @@ test('defaults that stand in for a damaged file never replace it, and give way w
   writeFileSync(settingsPath, '{"chat": {"systemPrompt": "mine"}}');
   await service.patch({ appearance: { zoomLevel: 1 } });
   assert.deepEqual([onDisk().chat.systemPrompt, onDisk().appearance.zoomLevel], ['mine', 1]);
+});
+
+test('a home whose configuration may not be written keeps its settings as they are', async (t) => {
+  const { start, settingsPath } = openHome(t);
+  const service = start();
+  setQorHomeConfigurationRefusedAtBoot(dirname(settingsPath));
+  await assert.rejects(service.patch({ appearance: { zoomLevel: 1 } }), { code: 'home-folder-refused' });
+  assert.deepEqual([service.get('appearance').zoomLevel, existsSync(settingsPath)], [0, false]);
 });
 
 const preset = (providerId: string, host = providerId) => ({

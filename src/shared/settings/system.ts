@@ -3,6 +3,7 @@ import { isRecord } from '../is-record.ts';
 import { type MainLayout, parseMainLayout } from '../main-layout.ts';
 import { normalizeShutdownCleanupTimeoutMs, TOOL_TIMEOUT_POLICY } from '../tool-timeout-policy.ts';
 import { isViewKey } from '../view-key.ts';
+import { normalizeCorpCaCommonName } from './corp-ca-common-name.ts';
 import { isFlag, keepValid, oneOf, type Warn } from './keep-valid.ts';
 import {
   FILE_TREE_WIDTH,
@@ -97,13 +98,6 @@ export const DEFAULT_SYSTEM: Readonly<SystemSettings> = Object.freeze({
   launchAtStartup: false,
   launchMinimized: false,
 });
-
-/** The name becomes part of what the system's certificate tools are asked for, so it holds no control characters. */
-export function normalizeCorpCaCommonName(value: unknown): string | null {
-  const name = typeof value === 'string' ? value.trim() : '';
-  // oxlint-disable-next-line no-control-regex
-  return name.length >= 1 && name.length <= 256 && !/[\x00-\x1f\x7f]/.test(name) ? name : null;
-}
 
 export function normalizeMainLayout(value: unknown): MainLayout | undefined {
   const parsed = value === undefined ? undefined : parseMainLayout(value);
