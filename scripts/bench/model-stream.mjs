@@ -6,63 +6,61 @@ import { FallbackProvider } from '../../src/main/models/fallback.ts';
 import { buildProviderFetch } from '../../src/main/models/fetch.ts';
 import { createVendorProvider } from '../../src/main/models/provider-lazy.ts';
 
-// What the host adds to a streamed answer: one of 2,000 deltas through the whole way from the loop's provider to the
-// wire, against the model SDK alone. Both speak to the same local server; the first delta is measured with the rest.
+// What the host adds to a streamed answer: the whole way from the loop's provider to the wire, against the model SDK
+// alone, both on the same local server. 2,000 deltas that are there at once show the cost of each; one that comes after
+// 10 ms, sooner than any real model answers, shows how much later the first arrives.
 const DELTAS = 2_000;
-const ROUNDS = 25;
-const WARM_UP = 25;
 const model = 'bench-model';
 
 export const name = 'model stream, 2,000 deltas';
 
 export async function run() {
   installModelCatalog({ schemaVersion: 1, providers: {} });
-  const text = Array.from({ length: DELTAS }, (_, index) => `word${index} `);
-  const server = await startModelServer({ script: { text } });
+  const server = await startModelServer();
   const baseUrl = server.baseUrl('openai-chat');
-  try {
-    const sdkModel = createOpenAICompatible({ name: 'bench', baseURL: baseUrl, includeUsage: true })(model);
-    const alone = () => streamText({ model: sdkModel, prompt: 'go', maxRetries: 0 }).stream;
-    const fetch = buildProviderFetch({ vendor: 'ollama', baseUrl });
-    const primary = createVendorProvider({ vendor: 'ollama', apiKey: '', model, baseUrl, fetch });
-    const provider = new FallbackProvider(primary, [], async () => '');
-    const request = { systemPrompt: '', messages: [{ role: 'user', content: 'go' }], model };
-    const through = () => provider.streamTurn(request);
+  const sdkModel = createOpenAICompatible({ name: 'bench', baseURL: baseUrl, includeUsage: true })(model);
+  const alone = () => streamText({ model: sdkModel, prompt: 'go', maxRetries: 0 }).stream;
 
-    const times = { alone: [], through: [] };
-    for (let round = -WARM_UP; round < ROUNDS; round += 1) {
-      const first = await measure(alone, 'text-delta');
-      const second = await measure(through, 'text_delta');
-      if (round < 0) continue;
-      times.alone.push(first);
-      times.through.push(second);
-    }
-    const [baseline, measured] = [summary(times.alone), summary(times.through)];
-    return {
-      baseline: baseline.total,
-      measured: measured.total,
-      firstDelta: { baseline: baseline.first, measured: measured.first },
-    };
+  const fetch = buildProviderFetch({ vendor: 'ollama', baseUrl });
+  const primary = createVendorProvider({ vendor: 'ollama', apiKey: '', model, baseUrl, fetch });
+  const provider = new FallbackProvider(primary, [], async () => '');
+  const request = { systemPrompt: '', messages: [{ role: 'user', content: 'go' }], model };
+  const through = () => provider.streamTurn(request);
+
+  try {
+    server.setScript({ text: 'word ', pauseMs: 5 }); // its wire opens with a piece of its own
+    const firstDelta = await compare(alone, through, 1, 40);
+    server.setScript({ text: Array.from({ length: DELTAS }, (_, index) => `word${index} `) });
+    return { ...(await compare(alone, through, DELTAS, 25)), firstDelta };
   } finally {
     await server.close();
   }
 }
 
-async function measure(start, delta) {
+/** Takes turns, so that whatever else the machine does meets both alike. */
+async function compare(alone, through, deltas, rounds) {
+  const times = { baseline: [], measured: [] };
+  for (let round = -rounds; round < rounds; round += 1) {
+    const baseline = await timeOf(alone, deltas);
+    const measured = await timeOf(through, deltas);
+    if (round < 0) continue; // warming up
+    times.baseline.push(baseline);
+    times.measured.push(measured);
+  }
+  return { baseline: median(times.baseline), measured: median(times.measured) };
+}
+
+async function timeOf(start, expected) {
   const begin = performance.now();
-  let first;
+  let time;
   let deltas = 0;
   for await (const part of start()) {
-    if (part.type !== delta) continue;
-    first ??= performance.now() - begin;
+    if (part.type !== 'text-delta' && part.type !== 'text_delta') continue;
     deltas += 1;
+    if (deltas === expected) time = performance.now() - begin;
   }
-  if (deltas !== DELTAS) throw new Error(`${deltas} of ${DELTAS} deltas arrived`);
-  return { first, total: performance.now() - begin };
+  if (deltas !== expected) throw new Error(`${deltas} of ${expected} deltas arrived`);
+  return time;
 }
 
 const median = (values) => values.toSorted((a, b) => a - b)[values.length >> 1];
-const summary = (rounds) => ({
-  first: median(rounds.map((round) => round.first)),
-  total: median(rounds.map((round) => round.total)),
-});

@@ -41,8 +41,10 @@ export function validateFetchUrl(text: string): URL {
   return url;
 }
 
+const withoutBrackets = (host: string) => host.replace(/^\[(.*)\]$/, '$1');
+
 export const resolveWithSystem: HostResolver = async (host) => {
-  const literal = host.replace(/^\[(.*)\]$/, '$1');
+  const literal = withoutBrackets(host);
   if (isIP(literal)) return [literal];
   try {
     return (await lookup(literal, { all: true })).map(({ address }) => address);
@@ -199,6 +201,7 @@ export async function safeFetch(text: string, options: SafeFetchOptions): Promis
     await authorizeTarget?.(url);
     const addresses = await admittedAddresses(url, reach);
     if (fetchImpl && fetchImpl !== globalThis.fetch) return fetchImpl(url.href, hopInit);
+    if (isIP(withoutBrackets(url.hostname))) return globalThis.fetch(url.href, hopInit); // nothing left to resolve
     const { fetchFromAddresses } = await import('./pinned-fetch.ts');
     return fetchFromAddresses(url, addresses, hopInit);
   });
