@@ -3,9 +3,10 @@ import { providerPresetSecretKey, type ProviderPresetAddress } from '../../share
 import {
   activeLlmRouteModel,
   activeProviderPresetId,
+  canUseLlmVendorWithoutApiKey,
   getLlmVendorSettings,
 } from '../../shared/models/vendor-settings.ts';
-import { isApiKeyOptionalLlmVendor, llmVendorSecretKey } from '../../shared/models/vendors.ts';
+import { llmVendorSecretKey } from '../../shared/models/vendors.ts';
 import {
   subscriptionAcceptsModelOverride,
   type SubscriptionRuntimeSelection,
@@ -87,7 +88,7 @@ async function routeProvider(
   const baseUrl = preset ? preset.baseUrl : block.baseUrl;
   const mayGoWithoutKey = preset
     ? preset.requiresApiKey === false && preset.baseUrl.trim() !== ''
-    : isApiKeyOptionalLlmVendor(vendor) && Boolean(block.baseUrl?.trim());
+    : canUseLlmVendorWithoutApiKey(vendor, block);
   if (vendor === 'vertex-ai') {
     if (!(block.vertexProject || process.env.GOOGLE_CLOUD_PROJECT || process.env.GCLOUD_PROJECT)) return null;
   } else if (!apiKey && !mayGoWithoutKey) {
