@@ -22,6 +22,12 @@ export function containsUnpairedSurrogate(text: string): boolean {
   return !text.isWellFormed();
 }
 
+/** The end of a text, without half a character at its start. */
+export function lastChars(text: string, maximum: number): string {
+  const start = Math.max(0, text.length - maximum);
+  return text.slice(isUnicodeBoundary(text, start) ? start : start + 1);
+}
+
 /** Ask for two units or more: one unit at the start of a pair gives an empty window that leads nowhere. */
 export function readBoundedTextWindow(text: string, start: number, maximum: number): TextWindow {
   let end = Math.min(text.length, start + maximum);

@@ -1,5 +1,5 @@
 import { definedFields } from '../defined-fields.ts';
-import { isUnicodeBoundary } from '../text-window.ts';
+import { lastChars } from '../text-window.ts';
 import {
   findLastEntry,
   type FoundEntry,
@@ -95,9 +95,7 @@ export function appendToolOutput(
 ): TranscriptEntries {
   const found = findRow(entries, groupId, toolUseId);
   if (found?.row.status !== 'running' || text === '') return entries;
-  const output = (found.row.liveOutput ?? '') + text;
-  const from = Math.max(0, output.length - MAX_LIVE_OUTPUT_CHARS);
-  const liveOutput = output.slice(isUnicodeBoundary(output, from) ? from : from + 1);
+  const liveOutput = lastChars((found.row.liveOutput ?? '') + text, MAX_LIVE_OUTPUT_CHARS);
   return replaceRow(entries, found, { ...found.row, liveOutput });
 }
 
