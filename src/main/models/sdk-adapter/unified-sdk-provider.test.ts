@@ -59,6 +59,7 @@ const WIRES: [string, Route & { wire: Wire }, string][] = [
   ['Gemini', { vendor: 'gemini', wire: 'gemini' }, 'x-goog-api-key'],
   ['chat completions', { vendor: 'ollama', wire: 'openai-chat' }, 'authorization'],
   ['responses', { vendor: 'openai', wire: 'openai-responses', extras: { openaiWire: 'responses' } }, 'authorization'],
+  ['Azure', { vendor: 'azure-foundry', wire: 'openai-responses' }, 'api-key'],
   [
     'a custom Claude endpoint',
     { vendor: 'openai-compatible', wire: 'claude', extras: { wire: 'anthropic-messages' } },
