@@ -4,6 +4,7 @@ import type { UserKeyboardIntent } from '../../shared/chat-origin.ts';
 import type { RemoteControllerAuthority } from '../../shared/remote-controller.ts';
 import type { LoopDecision, ModelStatus, TurnInputOrigin } from '../../shared/turn-event.ts';
 import type { TurnSummary } from '../../shared/turn-summary.ts';
+import type { ToolSchemaEntry } from '../models/provider.ts';
 import type { LoopProviderDeps } from '../models/provider-loop.ts';
 import type { AuthorizationRequiredState } from '../permissions/authorization-required.ts';
 import type { RationaleContracts, RationaleCoordinatorPort, RationaleCoordinatorRequest } from './rationale-ports.ts';
@@ -42,12 +43,12 @@ export interface ConversationLoopDeps extends Omit<LoopProviderDeps, 'settingsSe
   systemPromptBuilder?: SystemPromptPort;
   postTurnHookChain?: PostTurnPort;
   memoryManager?: { readonly sessions: SessionStorePort };
-  createTurnJournal?(sessionId: string, history: TurnHistory): TurnJournalPort;
+  createTurnJournal?: (sessionId: string, history: TurnHistory) => TurnJournalPort;
   /** Notes which files the turn changes, so that they can be restored; the id is that of the turn's user row. */
-  settleTurnCheckpoint?<T>(turn: { sessionId: string; messageId: string }, run: () => Promise<T>): Promise<T>;
+  settleTurnCheckpoint?: <T>(turn: { sessionId: string; messageId: string }, run: () => Promise<T>) => Promise<T>;
 
   toolRegistry?: ToolRegistryPort;
-  createToolExecutor?(deps: ConversationLoopDeps): ToolExecutorPort;
+  createToolExecutor?: (deps: ConversationLoopDeps) => ToolExecutorPort;
   scriptHookManager?: ScriptHooksPort;
   pluginRuntime?: PluginRuntimePort;
   workloadBroker?: WorkloadBrokerPort;
@@ -57,22 +58,22 @@ export interface ConversationLoopDeps extends Omit<LoopProviderDeps, 'settingsSe
   auditLogger?: AuditLoggerPort;
   /** The host has nobody to show an approval to. */
   approvalSurface?: 'unavailable';
-  updateApprovalSurface?(operation: ApprovalSurfaceOperation): void;
-  endSessionScopedPermissions?(sessionId: string): void;
-  broadcastPermissionConfigChanged?(): void;
+  updateApprovalSurface?: (operation: ApprovalSurfaceOperation) => void;
+  endSessionScopedPermissions?: (sessionId: string) => void;
+  broadcastPermissionConfigChanged?: () => void;
 
   rationaleContracts?: RationaleContracts;
-  rationaleCoordinatorFactory?(request: RationaleCoordinatorRequest): Promise<RationaleCoordinatorPort | null>;
-  closeRationaleSession?(sessionId: string): void;
+  rationaleCoordinatorFactory?: (request: RationaleCoordinatorRequest) => Promise<RationaleCoordinatorPort | null>;
+  closeRationaleSession?: (sessionId: string) => void;
 
   tracer?: Tracer;
-  createStepTracer?(sessionId: string, tracer?: Tracer): StepTracer;
+  createStepTracer?: (sessionId: string, tracer?: Tracer) => StepTracer;
 
-  authorizeProject?(root: string, name?: string): AuthorizedProject | undefined;
-  getDefaultProject?(): AuthorizedProject | undefined;
-  isDefaultProjectRoot?(root: string): boolean;
+  authorizeProject?: (root: string, name?: string) => AuthorizedProject | undefined;
+  getDefaultProject?: () => AuthorizedProject | undefined;
+  isDefaultProjectRoot?: (root: string) => boolean;
   additionalDirectories?: readonly string[];
-  getAdditionalDirectories?(): readonly string[];
+  getAdditionalDirectories?: () => readonly string[];
 
   /** When present, no other plugin may be active. */
   allowedPluginIds?: ReadonlySet<string>;
@@ -83,7 +84,7 @@ export interface ConversationLoopDeps extends Omit<LoopProviderDeps, 'settingsSe
   /** A routine closes its answer with a summary for its own records, which people don't see. */
   stripRoutineSummary?: boolean;
   supportsA2AParentDelivery?: boolean;
-  sessionHeldElsewhere?(sessionId: string): boolean;
+  sessionHeldElsewhere?: (sessionId: string) => boolean;
 }
 
 export interface AuthorizedProject {
@@ -122,9 +123,6 @@ export interface TurnRunOptions {
   initialGuidanceDisplayText?: string;
   subAgentReport?: { title?: string };
   hostSubmitted?: boolean;
-  /** Starts without the plugins and tools that earlier turns brought in. */
-  freshToolScope?: boolean;
-  userMessageId?: string;
 }
 
 export interface TurnResult {
@@ -176,6 +174,7 @@ export interface TurnCallbacks extends ToolCallbacks {
   onRecoveryExhausted?(): void;
   onGuidanceApplied?(guidance: { text: string; messageId: string; subAgentReport?: { title?: string } }): void;
   onGuidanceDropped?(text: string): void;
+  onSuggestedReply?(reply: string): void;
   onUsage?(summary: TurnSummary): void;
   onDecision?(decision: LoopDecision): void;
   /** With the source "compaction" the turn goes on. */
@@ -209,4 +208,57 @@ export interface SessionTransitionLease {
   readonly sessionId: string;
   readonly sessionEpoch: number;
   readonly reason: string;
+}
+
+export interface ProjectOptions {
+  projectRoot?: string;
+  projectName?: string;
+  isDefault?: boolean;
+}
+
+export interface SessionResumeResult {
+  ok: boolean;
+  compacted: false;
+  compactedAt: null;
+  removedMessageCount: 0;
+}
+
+export interface SessionBranchResult {
+  newSessionId: string;
+  lastMessageRole: ChatMessage['role'] | null;
+  shouldAutoContinue: boolean;
+}
+
+export interface RootRevocationOptions {
+  preserveRoots?: readonly string[];
+}
+
+export interface RootRevocationResult {
+  sessionDirectoriesRemoved: number;
+  turnDirectoriesRemoved: number;
+  projectRebound: boolean;
+}
+
+/** The request that the history as it stands would make; each estimate looks at the history anew. */
+export interface RequestProjectionContext {
+  systemPrompt: string;
+  toolSchemas: ToolSchemaEntry[];
+  estimateCurrent(): number;
+}
+
+export interface ManualCompactOptions extends Pick<TurnCallbacks, 'onCompactStarted' | 'onCompactOccurred'> {
+  focus?: string;
+}
+
+export interface ManualCompactResult {
+  compacted: boolean;
+  compactedAt: string | null;
+  summary: string;
+  removedMessageCount: number;
+}
+
+export interface PreflightOptions {
+  forceReason?: 'rate-limit';
+  /** In the middle of a turn whole tool rounds are the units that may go. */
+  intraTurn?: boolean;
 }

@@ -2,6 +2,7 @@ import type { ChatMessage, OutputCaptureMeta, ToolResultTruncation } from '../..
 import type { ModelUsage, TokenUsage } from '../../shared/turn-summary.ts';
 import type { TurnUsageRecord } from '../../shared/subscription-runtimes.ts';
 import type { TurnInputOrigin } from '../../shared/turn-event.ts';
+import type { RouteListRefresh } from '../models/model-lists/refresh-route-list.ts';
 import type { ModelRouteSettings } from '../models/provider-loop.ts';
 import type { ChatSettings } from '../../shared/settings/chat.ts';
 import type { TurnToolScope } from './tool-ports.ts';
@@ -10,10 +11,11 @@ import type { TurnToolScope } from './tool-ports.ts';
 // absent.
 type Awaitable<T> = T | Promise<T>;
 
-export type EngineSettings = ModelRouteSettings & {
-  get(section: 'chat'): ChatSettings;
-  get(section: 'features'): { hostClassifiesRisk?: boolean };
-};
+export type EngineSettings = ModelRouteSettings &
+  RouteListRefresh['settingsService'] & {
+    get(section: 'chat'): ChatSettings;
+    get(section: 'features'): { hostClassifiesRisk?: boolean };
+  };
 
 export interface ProjectContext {
   projectRoot?: string;

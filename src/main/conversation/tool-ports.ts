@@ -144,7 +144,7 @@ export interface ToolExecuteOptions {
   memoryWriteTainted?: boolean;
   memoryIncludeUnscoped?: boolean;
   supportsA2AParentDelivery?: boolean;
-  toolResultChunkReader?(toolUseId: string): ToolResultForChunk | null;
+  toolResultChunkReader?(toolUseId: string): Promise<ToolResultForChunk | null>;
   rationaleRuntime?: RationaleCoordinatorPort;
   interceptedMetaToolHandler?: InterceptedMetaToolHandler;
   rationaleResumeRuntime?: RationaleCoordinatorPort;

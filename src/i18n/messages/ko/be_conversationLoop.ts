@@ -1,4 +1,36 @@
 export default {
   'be_conversationLoop.generateTextSystemPrompt':
     '요청받은 글 하나만 작성합니다. 머리말이나 설명 없이 그 글만 답하세요.',
+  'be_conversationLoop.llmProviderNotConfigured': '설정된 모델이 없습니다. 설정에서 제공자와 모델을 선택하세요.',
+  'be_conversationLoop.promptDenied': '메시지를 보내지 않았습니다: {reason}',
+  'be_conversationLoop.roundCapFinalizePrompt':
+    '이번 턴의 라운드를 모두 써서 더는 도구를 호출할 수 없습니다. 지금까지 알아낸 것과 한 일, 남은 일을 사용자에게 알리십시오.',
+  'be_conversationLoop.progressNudge':
+    '{rounds}라운드 동안 사용자에게 아무 말 없이 작업했습니다. 다음 단계에서 무엇을 하고 있는지 한두 문장으로 알리십시오.',
+  'be_conversationLoop.imageLeftOut':
+    '[여기에 이미지가 있었습니다. 이 모델은 이미지를 받을 수 없으니, 필요한 경우 사용자에게 알리십시오.]',
+  'be_conversationLoop.invalidToolInput':
+    '호출을 실행하지 않았습니다. 인수가 올바른 JSON 객체가 아닙니다({reason}). 인수의 시작 부분: {raw}',
+  'be_conversationLoop.toolCallInterrupted': '이 호출의 결과가 나오기 전에 사용자가 턴을 중단했습니다.',
+  'be_conversationLoop.toolCallOutcomeUnknown':
+    '호출이 결과 없이 끝났고 작업이 일부 진행되었을 수 있습니다. 다시 호출하기 전에 확인하십시오.',
+  'be_conversationLoop.rationaleSystemPrompt':
+    '제안한 작업은 근거가 있어야 실행할 수 있습니다. 작업과 사용자가 쓴 글을 살펴보고, 주어진 도구를 정확히 한 번 호출해 답하십시오. 사용자가 요청한 일일 때만 다시 제안하고, 그 말을 인용하십시오.',
+  'be_conversationLoop.rationaleUnavailable':
+    '호출을 실행하지 않았습니다. 근거가 필요하지만 판단할 수 있는 근거가 없습니다.',
+  'be_conversationLoop.rationaleInterrupted': '호출을 실행하지 않았습니다. 근거를 판단하는 동안 턴이 중단되었습니다.',
+  'be_conversationLoop.rationaleDenied': '호출이 거부되어 실행하지 않았습니다.',
+  'be_conversationLoop.rationaleApprovalTimedOut': '호출을 실행하지 않았습니다. 제시간에 승인한 사람이 없습니다.',
+  'be_conversationLoop.rationaleApprovalFailed': '호출을 실행하지 않았습니다. 승인을 요청할 수 없었습니다.',
+  'be_conversationLoop.rationaleHeadlessNote':
+    '이 호출은 사람의 승인이 필요하지만, 이 실행에서는 승인을 요청할 사람이 없습니다.',
+  'be_conversationLoop.rationaleOutcomeUnknown':
+    '호출이 승인되어 시작되었지만 결과를 알 수 없습니다. 다시 호출하기 전에 무엇이 실행되었는지 확인하십시오.',
+  'be_conversationLoop.rationaleSiblingCancelled':
+    '같은 라운드의 다른 호출을 먼저 승인받아야 해서 이 호출은 실행하지 않았습니다. 아직 필요하면 다시 호출하십시오.',
+  'be_conversationLoop.pluginToolsEager': '{content} 이제 도구 {loadedCount}개를 사용할 수 있습니다.',
+  'be_conversationLoop.pluginToolsDeferred':
+    '{content} 도구 {loadedCount}개를 사용할 수 있고, {catalogCount}개를 tool_search로 더 찾을 수 있습니다.',
+  'be_conversationLoop.searchToolLoaded':
+    '{content} {added}개가 추가되어 이제 도구 {loadedCount}개를 사용할 수 있습니다.',
 };
