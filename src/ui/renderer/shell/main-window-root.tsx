@@ -26,7 +26,10 @@ export function MainWindowRoot() {
           <div className="flex min-h-0 flex-1" style={{ gap: SHELL_GUTTER, padding: SHELL_GUTTER, paddingTop: 0 }}>
             {sections.length > 0 && (
               <nav className="flex w-[248px] shrink-0 flex-col">
-                <SlotViews slots={sections} props={{ collapsed: false }} />
+                <SlotViews
+                  slots={sections}
+                  props={{ collapsed: false, overlay: false, onToggle: () => {}, onDone: () => {} }}
+                />
               </nav>
             )}
             <MainPane />

@@ -8,6 +8,7 @@ export type SlotLists = { readonly [Name in keyof Slots]: readonly Slots[Name][]
 export const noSlots: SlotLists = {
   services: [],
   mainViews: [],
+  chatPane: [],
   toolbarStatus: [],
   sidebarSections: [],
   overlays: [],
