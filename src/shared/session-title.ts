@@ -57,3 +57,6 @@ export function latestTexts(
 /** What the host put into the conversation is nobody's question. */
 const isSpokenRow = (meta: Record<string, unknown>) =>
   meta.resumesInterruptedTurn !== true && !meta.hostInjectionId && !meta.subAgentReport;
+
+/** Looking for the name of a conversation ends at the latest of these. */
+export const isQuestion = (row: unknown): boolean => latestTexts([row], isSpokenRow).lastUserText !== '';

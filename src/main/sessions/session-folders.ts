@@ -40,8 +40,6 @@ export class SessionFolders {
 
   transcript = (sessionId: string): string => join(this.sessions, `${sessionId}.jsonl`);
   metadata = (sessionId: string): string => join(this.sessions, `${sessionId}.meta.json`);
-  /** A name of its own: the metadata file is replaced, and removed, while the lock is held. */
-  metadataLock = (sessionId: string): string => join(this.sessions, '.locks', sessionId);
   /** What belongs to a conversation besides its text: stored results, captured output, the record of a running turn. */
   folder = (sessionId: string): string => join(this.sessions, sessionId);
   inFlightTurn = (sessionId: string): string => join(this.sessions, sessionId, 'turn-in-flight.json');

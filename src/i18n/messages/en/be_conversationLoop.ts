@@ -33,4 +33,6 @@ export default {
   'be_conversationLoop.pluginToolsDeferred':
     '{content} {loadedCount} tools are loaded, and {catalogCount} more can be found with tool_search.',
   'be_conversationLoop.searchToolLoaded': '{content} {added} were added; {loadedCount} tools are loaded now.',
+  'be_conversationLoop.hostExitToolResultUnknown':
+    'Qor closed while this tool was running. What it did is unknown: check before you run it again.',
 };

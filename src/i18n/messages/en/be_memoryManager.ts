@@ -3,4 +3,6 @@ export default {
   'be_memoryManager.sessionTitleWithRoutine': 'Routine: {routineTitle}',
   'be_memoryManager.sessionPreviewEmpty': 'No messages yet',
   'be_memoryManager.sessionPreviewTooLarge': 'This conversation is too long for a preview',
+  'be_memoryManager.goalEmpty': 'A goal needs a text.',
+  'be_memoryManager.goalTooLong': 'A goal may have at most {max} characters.',
 };

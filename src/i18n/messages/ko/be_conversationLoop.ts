@@ -33,4 +33,6 @@ export default {
     '{content} 도구 {loadedCount}개를 사용할 수 있고, {catalogCount}개를 tool_search로 더 찾을 수 있습니다.',
   'be_conversationLoop.searchToolLoaded':
     '{content} {added}개가 추가되어 이제 도구 {loadedCount}개를 사용할 수 있습니다.',
+  'be_conversationLoop.hostExitToolResultUnknown':
+    '이 도구가 실행되는 동안 Qor가 종료되었습니다. 결과를 알 수 없으니 다시 실행하기 전에 확인하세요.',
 };
