@@ -22,6 +22,8 @@ export { default as floatingDock } from './floatingDock.ts';
 export { default as formatIpcError } from './formatIpcError.ts';
 export { default as homePrivacy } from './homePrivacy.ts';
 export { default as mainDialog } from './mainDialog.ts';
+export { default as overlayCardRegion } from './overlayCardRegion.ts';
+export { default as pane } from './pane.ts';
 export { default as pluginPromptOrigin } from './pluginPromptOrigin.ts';
 export { default as providerSettingsError } from './providerSettingsError.ts';
 export { default as reasoningLevel } from './reasoningLevel.ts';

@@ -1,4 +1,5 @@
 import { MainSurfaces } from './main-surfaces.ts';
+import { OverlayFireQueue } from './overlay/overlay-fire-queue.ts';
 import { PaneLayout } from './pane-layout.ts';
 import { SideTabSinks } from './side-tab-sinks.ts';
 import { defineSlots } from './slot-lists.ts';
@@ -12,6 +13,7 @@ export default defineSlots({
         mainSurfaces: new MainSurfaces(browserTabs),
         paneLayout: new PaneLayout(),
         sideTabSinks: new SideTabSinks(),
+        overlayQueue: new OverlayFireQueue(),
       }),
     },
   ],
