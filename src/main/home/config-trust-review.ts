@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { lstatSync, readdirSync, rmdirSync, unlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { CodedError } from '../../shared/coded-error.ts';
 import { sameFileIdentity } from '../files/file-identity.ts';
 import { announceConfigTrustChange, configTrustState } from './config-trust.ts';
@@ -13,6 +13,7 @@ import { isQorHomeConfigurationRefused, qorHomeRefusalReason } from './home-refu
 import { isQorHomeConfigurationAuthorityAbsent } from './host-instance-lock.ts';
 import { PinnedFolder } from './pinned-folder.ts';
 import { QOR_HOME_CONFIGURATION_DIRECTORY } from './qor-home.ts';
+import { windowsHomeBackend } from './windows-backend.ts';
 
 // The user looks at a list of what waits, and approves what that list showed: content that changed since stays out.
 export interface ConfigTrustRow {
@@ -161,6 +162,8 @@ function rowOf(rows: Snapshot['rows'], key: string): ListedItem {
 export function removeConfigTrustItemNoFollow(path: string): void {
   const status = lstatSync(path, { bigint: true, throwIfNoEntry: false });
   if (!status) return;
+  const windows = windowsHomeBackend();
+  if (windows) return windows.removeItem(dirname(path), [basename(path)]);
   if (!status.isDirectory()) return unlinkSync(path);
   {
     using folder = new PinnedFolder(path);

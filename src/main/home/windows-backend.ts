@@ -73,6 +73,8 @@ export interface WindowsHomeBackend {
   commitConfiguration(home: string, commit: ConfigurationCommit): readonly string[];
   cleanupConfiguration(home: string, names: readonly string[]): readonly string[];
   acknowledgeRepair(home: string, folder: string): void;
+  /** Deletes what the segments lead to below the anchor. No link is followed, on the way or in it. */
+  removeItem(anchor: string, segments: readonly string[]): void;
 
   readFacts(paths: readonly string[]): readonly WindowsPathFacts[];
   readAccessFacts(paths: readonly string[]): readonly WindowsPathFacts[];
