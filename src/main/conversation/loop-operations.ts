@@ -13,5 +13,5 @@ export {
 } from './stand-ins.ts';
 export { handleSlashCommand } from './stand-ins.ts';
 export { manualCompact, runPreflightGuard } from './stand-ins.ts';
-export { createStreamingFilter } from './stand-ins.ts';
+export { createStreamingFilter } from '../../shared/suggested-replies.ts';
 export { discoverDirectoryInstructions, type InstructionLayer } from './stand-ins.ts';

@@ -120,12 +120,6 @@ export const runPreflightGuard = async (
   _options?: PreflightOptions,
 ): Promise<boolean> => false;
 
-/** Shows everything as it comes. */
-export const createStreamingFilter = () => ({
-  feed: (chunk: string) => chunk,
-  finish: (): { trailing: string; suggestedReply: string | null } => ({ trailing: '', suggestedReply: null }),
-});
-
 export interface InstructionLayer {
   relativePath: string;
   content: string;
