@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { lstatSync, readdirSync, rmdirSync, unlinkSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import type { HomeTrustReason, HomeTrustReview, HomeTrustRow } from '../../contract/types/permissions.ts';
 import { CodedError } from '../../shared/coded-error.ts';
 import { sameFileIdentity } from '../files/file-identity.ts';
 import { announceConfigTrustChange, configTrustState } from './config-trust.ts';
 import { saveConfigTrustManifest, type ConfigTrustManifest } from './config-trust-manifest.ts';
-import { findUntrustedItems, type ConfigTrustReason, type ConfigTrustState } from './config-trust-state.ts';
+import { findUntrustedItems, type ConfigTrustState } from './config-trust-state.ts';
 import { summarizeConfigTrustItem, type Scrub } from './config-trust-summary.ts';
 import { forgetTrustedConfigItem } from './config-trust-write.ts';
-import type { QorHomeRefusal } from './home-errors.ts';
 import { isQorHomeConfigurationRefused, qorHomeRefusalReason } from './home-refusal.ts';
 import { isQorHomeConfigurationAuthorityAbsent } from './host-instance-lock.ts';
 import { PinnedFolder } from './pinned-folder.ts';
@@ -16,27 +16,6 @@ import { QOR_HOME_CONFIGURATION_DIRECTORY } from './qor-home.ts';
 import { windowsHomeBackend } from './windows-backend.ts';
 
 // The user looks at a list of what waits, and approves what that list showed: content that changed since stays out.
-export interface ConfigTrustRow {
-  readonly key: string;
-  readonly path: string;
-  readonly kind: 'file' | 'entry';
-  readonly hash?: string;
-  readonly reason: ConfigTrustReason;
-  readonly approvable: boolean;
-  readonly summary?: string;
-}
-
-export interface ConfigTrustReview {
-  readonly snapshotId: string;
-  readonly state?: ConfigTrustManifest['state'];
-  readonly unavailable?: QorHomeRefusal;
-  /** What the user must move aside before a restart can repair the home. */
-  readonly configurationFolder?: string;
-  readonly rows: readonly ConfigTrustRow[];
-  readonly approveAllOffered: boolean;
-  readonly pendingAtBoot: boolean;
-}
-
 export class ConfigTrustReviewError extends CodedError {
   declare readonly code: 'unavailable' | 'stale' | 'not-offered' | 'not-approvable';
 
@@ -47,7 +26,7 @@ export class ConfigTrustReviewError extends CodedError {
 }
 
 interface ListedItem {
-  readonly row: ConfigTrustRow;
+  readonly row: HomeTrustRow;
   readonly manifestKey: string;
 }
 
@@ -64,7 +43,7 @@ const STALE = 'The review changed. Reopen it and try again.';
 let snapshot: Snapshot | undefined;
 
 /** Nothing before the start has looked at the home. */
-export function listConfigTrustReview(scrub?: Scrub): ConfigTrustReview | undefined {
+export function listConfigTrustReview(scrub?: Scrub): HomeTrustReview | undefined {
   const state = configTrustState();
   if (!state) return undefined;
   const { unavailable, manifest, evidenceClean, pendingAtBoot } = state;
@@ -83,7 +62,7 @@ export function listConfigTrustReview(scrub?: Scrub): ConfigTrustReview | undefi
   };
 }
 
-const NOT_APPROVABLE: ReadonlySet<ConfigTrustReason> = new Set([
+const NOT_APPROVABLE: ReadonlySet<HomeTrustReason> = new Set([
   'link',
   'unreadable',
   'foreign-owner',

@@ -1,3 +1,4 @@
+import type { HomeTrustReason } from '../../contract/types/permissions.ts';
 import { collectConfigTrustDaclEvidence, type WithdrawalReason } from './config-trust-evidence.ts';
 import {
   digestOf,
@@ -11,15 +12,6 @@ import { loadConfigTrustManifest, saveConfigTrustManifest, type ConfigTrustManif
 import type { QorHomeRefusal } from './home-errors.ts';
 import { qorHomeRefusalReason } from './home-refusal.ts';
 import { isQorHomeConfigurationAuthorityAbsent } from './host-instance-lock.ts';
-
-export type ConfigTrustReason =
-  | WithdrawalReason
-  | 'new'
-  | 'changed'
-  | 'link'
-  | 'unreadable'
-  | 'home-refused'
-  | 'home-recovery';
 
 // What this process knows about the home's content that grants power.
 export interface ConfigTrustState {
@@ -36,7 +28,7 @@ export interface ConfigTrustState {
 /** Something that waits for the user. Without a digest it cannot be approved. */
 export interface UntrustedItem {
   readonly item: ConfigTrustItem;
-  readonly reason: ConfigTrustReason;
+  readonly reason: HomeTrustReason;
   readonly digest?: string;
   readonly content?: ConfigContent;
 }
@@ -123,7 +115,7 @@ export function decideConfigTrust(
   key: string,
   digest: string,
   owners: ReadonlySet<bigint>,
-): ConfigTrustReason | undefined {
+): HomeTrustReason | undefined {
   if (unavailable) return unavailable === 'recovery' ? 'home-recovery' : 'home-refused';
   const withdrawal = withdrawn.get(key);
   if (withdrawal) return withdrawal;

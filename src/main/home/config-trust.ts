@@ -1,5 +1,6 @@
 import { lstatSync, readFileSync } from 'node:fs';
 import { basename, dirname, resolve } from 'node:path';
+import type { HomeTrustReason } from '../../contract/types/permissions.ts';
 import { canonicalStringify } from '../../shared/canonical-json.ts';
 import { Emitter } from '../../shared/event.ts';
 import { sha256Hex } from '../files/digest.ts';
@@ -10,7 +11,6 @@ import {
   bootConfigTrustState,
   decideConfigTrust,
   digestOfContent,
-  type ConfigTrustReason,
   type ConfigTrustState,
 } from './config-trust-state.ts';
 import type { QorHomeRefusal } from './home-errors.ts';
@@ -22,18 +22,18 @@ import { qorHome } from './qor-home.ts';
 // them. Their readers ask here for the bytes; their writers write through `config-trust-write.ts`.
 export type TrustedConfigFile =
   | { readonly status: 'trusted'; readonly bytes: Buffer }
-  | { readonly status: 'untrusted'; readonly bytes: Buffer; readonly reason: ConfigTrustReason }
+  | { readonly status: 'untrusted'; readonly bytes: Buffer; readonly reason: HomeTrustReason }
   | { readonly status: 'absent' };
 
 export type TrustedConfigEntry =
   | { readonly status: 'trusted'; readonly kind: 'file'; readonly bytes: Buffer }
   | { readonly status: 'trusted'; readonly kind: 'tree'; readonly files: ReadonlyMap<string, Buffer> }
-  | { readonly status: 'untrusted'; readonly kind: 'file'; readonly bytes: Buffer; readonly reason: ConfigTrustReason }
+  | { readonly status: 'untrusted'; readonly kind: 'file'; readonly bytes: Buffer; readonly reason: HomeTrustReason }
   | {
       readonly status: 'untrusted';
       readonly kind: 'tree';
       readonly files: ReadonlyMap<string, Buffer>;
-      readonly reason: ConfigTrustReason;
+      readonly reason: HomeTrustReason;
     }
   | { readonly status: 'absent' };
 
