@@ -59,6 +59,19 @@ export function skipSeparatorSpace(text: string, start: number): number {
   return at;
 }
 
+/**
+ * Reads one character of a key that may be escaped: what a unicode escape stands for, or one backslash for any other
+ * run of them.
+ */
+export function keyCharAt(text: string, at: number): { char: string; next: number } | undefined {
+  if (at >= text.length) return undefined;
+  let letterAt = at;
+  while (text[letterAt] === '\\') letterAt += 1;
+  if (letterAt === at) return { char: text[at]!, next: at + 1 };
+  const codeUnit = unicodeEscapeAt(text, letterAt);
+  return codeUnit === undefined ? { char: '\\', next: letterAt } : { char: codeUnit, next: letterAt + 5 };
+}
+
 export function isSeparatorSpace(character: string): boolean {
   return /^\s$/.test(character);
 }

@@ -6,6 +6,7 @@ export { default as askUserQuestionCard } from './askUserQuestionCard.ts';
 export { default as be_boot } from './be_boot.ts';
 export { default as be_chatStreamState } from './be_chatStreamState.ts';
 export { default as be_conversationLoop } from './be_conversationLoop.ts';
+export { default as be_dlp } from './be_dlp.ts';
 export { default as be_errorClassifier } from './be_errorClassifier.ts';
 export { default as be_main } from './be_main.ts';
 export { default as be_memoryManager } from './be_memoryManager.ts';
