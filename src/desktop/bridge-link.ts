@@ -1,7 +1,8 @@
 // The main process's end of one page's bridge. The binding exists in the bridge's isolated world alone, so the page can
 // neither call it nor see it; which frame called is the browser's word.
-import type { FromPage, ToPage, WindowNews } from './link-messages.ts';
-import { type MessageHub, wire } from './messages.ts';
+import { CodedError } from '../shared/coded-error.ts';
+import type { FromPage, Orders, ToPage } from './link-messages.ts';
+import { wire } from './messages.ts';
 import type { TargetSession } from './protocol.ts';
 import type { Sender } from './types.ts';
 
@@ -9,16 +10,17 @@ const BINDING = '__qorHost';
 
 interface BridgeNeeds {
   session: TargetSession;
-  hub: MessageHub;
   world: string;
   senderOf: (frameId: string) => Sender | undefined;
-  onWindowNews: (news: WindowNews) => void;
+  take: (sender: Sender, message: FromPage, reply: (message: ToPage) => void) => void;
 }
 
 export class BridgeLink {
   readonly #needs: BridgeNeeds;
   readonly #frames = new Map<number, string>(); // the frame of each bridge's context
   readonly #outbox = new Map<number, string[]>();
+  readonly #ordered = new Map<number, PromiseWithResolvers<unknown>>();
+  #lastOrder = 0;
   #mainContext: number | undefined;
 
   constructor(needs: BridgeNeeds) {
@@ -38,14 +40,37 @@ export class BridgeLink {
   }
 
   /** The scripts run at the start of every later document, the page's own end first. */
-  async install(pageWorld: string, bridge: string[]): Promise<void> {
-    const { session, world } = this.#needs;
+  async install(pageWorld: string, bridge: string[], runImmediately = false): Promise<void> {
+    const { session, world: worldName } = this.#needs;
+    const source = bridge.join('\n;');
     await Promise.all([
       session.send('Runtime.enable'),
-      session.send('Runtime.addBinding', { name: BINDING, executionContextName: world }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageWorld }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: bridge.join('\n;'), worldName: world }),
+      session.send('Runtime.addBinding', { name: BINDING, executionContextName: worldName }),
+      pageWorld && session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageWorld, runImmediately }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName, runImmediately }),
     ]);
+  }
+
+  /** Has the layer's script in the page do something, and waits for it. */
+  async order<O extends keyof Orders>(
+    order: O,
+    ...args: Parameters<Orders[O]>
+  ): Promise<Awaited<ReturnType<Orders[O]>>> {
+    if (this.#mainContext === undefined) throw new CodedError('page-gone', `${order}: the page has closed`);
+    const answer = Promise.withResolvers<unknown>();
+    const id = ++this.#lastOrder;
+    this.#ordered.set(id, answer);
+    this.#post(this.#mainContext, ['do', id, order, args]);
+    return answer.promise as never;
+  }
+
+  /**
+   * Opens the file dialog that the bridge has prepared. The browser wants a gesture for it and takes it back as the dialog
+   * opens, in the same step, so the page never sees one.
+   */
+  async pressFileChooser(): Promise<void> {
+    const expression = '__qorChooser?.click(); __qorChooser = undefined';
+    await this.#needs.session.send('Runtime.evaluate', { expression, contextId: this.#mainContext, userGesture: true });
   }
 
   send(channel: string, args: unknown[]): void {
@@ -55,7 +80,10 @@ export class BridgeLink {
   #forget(contextId: number): void {
     this.#frames.delete(contextId);
     this.#outbox.delete(contextId);
-    if (this.#mainContext === contextId) this.#mainContext = undefined;
+    if (this.#mainContext !== contextId) return;
+    this.#mainContext = undefined;
+    for (const { reject } of this.#ordered.values()) reject(new CodedError('page-gone', 'The page has closed'));
+    this.#ordered.clear();
   }
 
   #take(payload: string, contextId: number): void {
@@ -63,12 +91,16 @@ export class BridgeLink {
     const sender = frameId && this.#needs.senderOf(frameId);
     if (!sender) return; // no frame that we know
     const message = wire.decode(payload) as FromPage;
-    if (message[0] === 'window') {
-      if (sender.frame.isMain) this.#needs.onWindowNews(message[1]);
+    if (message[0] === 'done') {
+      const [, id, value, error] = message;
+      const { resolve, reject } = this.#ordered.get(id) ?? {};
+      this.#ordered.delete(id);
+      if (error === undefined) resolve?.(value);
+      else reject?.(new Error(error));
     } else if (message[0] === 'paths') {
       const [, id, files, count] = message;
       void this.#pathsOf(contextId, files, count).then((paths) => this.#post(contextId, ['answer', id, paths]));
-    } else this.#needs.hub.receive(sender, message, (answer) => this.#post(contextId, answer));
+    } else this.#needs.take(sender, message, (answer) => this.#post(contextId, answer));
   }
 
   // Only the browser knows where a File lies on disk.

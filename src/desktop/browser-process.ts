@@ -13,7 +13,7 @@ export interface BrowserOptions {
   headless: boolean;
   hostRules: string[];
   userAgent?: string;
-  extraArguments?: string[];
+  extraArguments?: readonly string[];
 }
 
 export interface BrowserEnd {

@@ -1,16 +1,33 @@
 // What windows, guests and popups have in common: a page that loads, navigates and ends.
 import { CodedError } from '../shared/coded-error.ts';
+import type { EditCommand } from './link-messages.ts';
 import { fromBrowserUrl, toBrowserUrl } from './origins.ts';
 import type { ProtocolClient, TargetSession } from './protocol.ts';
 import { TypedEvents } from './typed-events.ts';
-import type { ContentsEvents, ContentsKind, DebugSession, PageContents, Sender } from './types.ts';
+import type {
+  ContentsEvents,
+  ContentsKind,
+  DebugSession,
+  ForwardedInput,
+  OpenRequest,
+  PageContents,
+  Sender,
+} from './types.ts';
 
 let lastId = 0;
+
+/** What a guest's element does better than the protocol, or alone can do. */
+export interface ElementControls {
+  reload(): void;
+  zoom(factor: number): void;
+  mute(muted: boolean): void;
+}
 
 export interface ContentsNeeds {
   client: ProtocolClient;
   session: TargetSession;
   kind: ContentsKind;
+  element?: ElementControls;
 }
 
 export class Contents implements PageContents {
@@ -19,18 +36,26 @@ export class Contents implements PageContents {
   readonly session: TargetSession;
   readonly events = new TypedEvents<ContentsEvents>();
   readonly on: PageContents['on'] = this.events.on;
+  /** In a window the bridge does it: no key is made up there. */
+  orderEdit: ((command: EditCommand) => Promise<void>) | undefined;
   /** Sends an event to the bridge, once there is one. */
   sendToBridge: ((channel: string, args: unknown[]) => void) | undefined;
 
   readonly #client: ProtocolClient;
+  readonly #element: ElementControls | undefined;
   readonly #frames = new Map<string, { url: string }>();
   #title = '';
   #loading = false;
   #history = { index: 0, length: 1 };
   #zoom = 1;
   #destroyed = false;
+  #agentInputs = 0;
+  #committed: string | undefined;
+  #loaded: string | undefined;
+  #decideOpening: (request: OpenRequest) => 'deny' | 'adopt' = () => 'deny';
 
-  constructor({ client, session, kind }: ContentsNeeds) {
+  constructor({ client, session, kind, element }: ContentsNeeds) {
+    this.#element = element;
     this.#client = client;
     this.session = session;
     this.kind = kind;
@@ -63,13 +88,23 @@ export class Contents implements PageContents {
   }
 
   async load(url: string): Promise<void> {
-    const { errorText } = await this.session.send('Page.navigate', { url: toBrowserUrl(url) });
+    const { errorText, loaderId } = await this.session.send('Page.navigate', { url: toBrowserUrl(url) });
     if (errorText) throw new CodedError('load-failed', `${url}: ${errorText}`);
+    if (!loaderId || this.#loaded === loaderId) return; // it went to another place of the same document
+    await new Promise<void>((resolve, reject) => {
+      const loaded = this.on('did-finish-load', () => this.#loaded === loaderId && settle(resolve));
+      const replaced = this.on('did-navigate', () => this.#committed !== loaderId && settle(resolve));
+      const gone = this.on('destroyed', () =>
+        settle(() => reject(new CodedError('page-gone', `${url}: the page closed`))),
+      );
+      const settle = (finish: () => void) => [loaded, replaced, gone, finish].forEach((leave) => leave());
+    });
   }
 
-  // Reloading through a guest's session reloads the whole window around it, so the page does it itself.
   reload(): void {
-    this.#run(() => this.session.send('Runtime.evaluate', { expression: 'location.reload()' }));
+    // Reloading through a guest's session would reload the whole window around it.
+    if (this.#element) this.#element.reload();
+    else this.#run(() => this.session.send('Page.reload'));
   }
 
   stop(): void {
@@ -98,8 +133,8 @@ export class Contents implements PageContents {
 
   setZoom(factor: number): void {
     this.#zoom = factor;
-    const expression = `document.documentElement.style.zoom = ${Number(factor)}`;
-    this.#run(() => this.session.send('Runtime.evaluate', { expression }));
+    if (this.#element) return this.#element.zoom(factor);
+    this.#zoomDocument();
   }
 
   async capture(): Promise<Buffer> {
@@ -115,12 +150,42 @@ export class Contents implements PageContents {
     if (!this.#destroyed) this.sendToBridge?.(channel, args);
   }
 
+  setMuted(muted: boolean): void {
+    this.#element?.mute(muted);
+  }
+
+  edit(command: EditCommand): void {
+    if (this.kind === 'window') this.#run(() => this.orderEdit?.(command) ?? Promise.resolve());
+    else this.#run(() => this.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }));
+  }
+
+  setWindowOpenHandler(handler: (request: OpenRequest) => 'deny' | 'adopt'): void {
+    this.#decideOpening = handler;
+  }
+
+  mayOpen(request: OpenRequest): boolean {
+    return !this.#destroyed && this.#decideOpening(request) === 'adopt';
+  }
+
+  sendInput(event: ForwardedInput): void {
+    if (this.kind === 'window') throw new CodedError('gesture-refused', 'Input to a window comes from the user alone');
+    this.#run(() => this.session.send('Input.dispatchMouseEvent', mouseEvent(event)));
+  }
+
+  /** Whether the input that a guest has just reported came over a debug session: those commands answer later. */
+  isAgentInput(twist: number | undefined, type: string): boolean {
+    return type.startsWith('pointer') ? twist === AGENT_TWIST : this.#agentInputs > 0;
+  }
+
   async debug(): Promise<DebugSession> {
     const session = await this.#client.attach(this.session.targetId);
     return {
       send: async (method, params = {}) => {
         if (this.kind === 'window') refuseForgedGesture(method, params);
-        return session.send(method as never, params as never);
+        if (!method.startsWith('Input.')) return session.send(method as never, params as never);
+        this.#agentInputs++;
+        const marked = method === 'Input.dispatchMouseEvent' ? { ...params, twist: AGENT_TWIST } : params;
+        return session.send(method as never, marked as never).finally(() => this.#agentInputs--);
       },
       onEvent: session.onAny,
       onClose: session.onClosed,
@@ -136,7 +201,10 @@ export class Contents implements PageContents {
   }
 
   async start(): Promise<void> {
-    await this.session.send('Page.enable');
+    await Promise.all([
+      this.session.send('Page.enable'),
+      this.session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+    ]);
     const { frameTree } = await this.session.send('Page.getFrameTree');
     const add = ({ frame, childFrames }: typeof frameTree): void => {
       this.#frames.set(frame.id, { url: frame.url + (frame.urlFragment ?? '') });
@@ -163,6 +231,7 @@ export class Contents implements PageContents {
         events.fire('did-fail-load', { ...failed, errorDescription: 'The page could not be loaded' });
       }
       if (!isMain(frame.id)) return;
+      this.#committed = frame.loaderId;
       this.#readHistory();
       if (!frame.unreachableUrl) events.fire('did-navigate', { url: fromBrowserUrl(url) });
     });
@@ -171,8 +240,16 @@ export class Contents implements PageContents {
       if (isMain(frameId)) this.#readHistory();
       events.fire('did-navigate-in-page', { url: fromBrowserUrl(url), isMainFrame: isMain(frameId) });
     });
-    session.on('Page.domContentEventFired', () => events.fire('dom-ready'));
-    session.on('Page.loadEventFired', () => events.fire('did-finish-load'));
+    session.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
+      if (!isMain(frameId) || loaderId !== this.#committed) return; // enabling it tells the past of the first document
+      if (name === 'DOMContentLoaded') {
+        if (!this.#element && this.#zoom !== 1) this.#zoomDocument();
+        events.fire('dom-ready');
+      } else if (name === 'load') {
+        this.#loaded = loaderId;
+        events.fire('did-finish-load');
+      }
+    });
     session.on('Page.frameStartedLoading', ({ frameId }) => isMain(frameId) && this.#setLoading(true));
     session.on('Page.frameStoppedLoading', ({ frameId }) => isMain(frameId) && this.#setLoading(false));
     session.on('Inspector.targetCrashed', () => events.fire('render-process-gone', { reason: 'crashed' }));
@@ -192,6 +269,12 @@ export class Contents implements PageContents {
     this.events.fire('destroyed');
   }
 
+  // Zooming the root element also scales the guests in it. The browser's own zoom is out of the protocol's reach.
+  #zoomDocument(): void {
+    const expression = `document.documentElement.style.zoom = ${Number(this.#zoom)}`;
+    this.#run(() => this.session.send('Runtime.evaluate', { expression }));
+  }
+
   #setLoading(loading: boolean): void {
     if (loading === this.#loading) return;
     this.#loading = loading;
@@ -202,6 +285,7 @@ export class Contents implements PageContents {
     this.#run(async () => {
       const { currentIndex, entries } = await this.session.send('Page.getNavigationHistory');
       this.#history = { index: currentIndex, length: entries.length };
+      this.events.fire('history-changed');
     });
   }
 
@@ -217,6 +301,35 @@ export class Contents implements PageContents {
   #run(command: () => Promise<unknown>): void {
     command().catch(() => {});
   }
+}
+
+// No mouse turns around its own axis: this marks the events that commands produce.
+const AGENT_TWIST = 77;
+
+const MODIFIERS: Record<string, number> = { alt: 1, control: 2, meta: 4, shift: 8 };
+const BUTTONS: Record<string, number> = { leftbuttondown: 1, rightbuttondown: 2, middlebuttondown: 4 };
+const TYPES = {
+  mouseDown: 'mousePressed',
+  mouseUp: 'mouseReleased',
+  mouseMove: 'mouseMoved',
+  mouseLeave: 'mouseMoved',
+  mouseWheel: 'mouseWheel',
+} as const;
+
+function mouseEvent(event: ForwardedInput) {
+  const { type, x, y, button, clickCount = 0, modifiers = [], deltaX = 0, deltaY = 0 } = event;
+  const bits = (of: Record<string, number>) => modifiers.reduce((sum, name) => sum | (of[name] ?? 0), 0);
+  const buttons = bits(BUTTONS);
+  const held = type === 'mouseDown' || type === 'mouseUp' || buttons > 0;
+  return {
+    type: TYPES[type],
+    ...(type === 'mouseLeave' ? { x: -1, y: -1 } : { x, y }),
+    button: held ? button : ('none' as const),
+    buttons,
+    clickCount,
+    modifiers: bits(MODIFIERS),
+    ...(type === 'mouseWheel' && { deltaX: -deltaX, deltaY: -deltaY }), // the protocol counts the other way
+  };
 }
 
 // Our windows grant what a user asked for with a key or a click. Nothing may produce one in the user's place.

@@ -76,6 +76,11 @@ export class ProtocolClient implements ProtocolSession {
 
   async attach(targetId: string): Promise<TargetSession> {
     const { sessionId } = await this.send('Target.attachToTarget', { targetId, flatten: true });
+    return this.session(sessionId, targetId);
+  }
+
+  /** For a session that the browser opened by itself, as asked. */
+  session(sessionId: string, targetId: string): TargetSession {
     this.#sessions.add(sessionId);
     const sessions = this.#sessions;
     return {
@@ -129,7 +134,7 @@ export class ProtocolClient implements ProtocolSession {
       const { method = '', params, sessionId = '' } = message;
       this.#fire(sessionId + method, params);
       if (sessionId) this.#fire(sessionId + ANY, method, params);
-      else if (method === 'Target.detachedFromTarget') this.#endSession((params as { sessionId: string }).sessionId);
+      if (method === 'Target.detachedFromTarget') this.#endSession((params as { sessionId: string }).sessionId);
       return;
     }
     const call = this.#waiting.get(message.id);

@@ -9,9 +9,10 @@ import { browserCannotShowWindows, findBrowser } from './find-browser.ts';
 import { interceptRequests } from './interception.ts';
 import { MessageHub } from './messages.ts';
 import { APP_ORIGIN, DOCUMENT_HOST, INTERNAL_HOST } from './origins.ts';
+import { ClearingList, type Member, Partition } from './partitions.ts';
 import { layerScript, pageScript } from './page-scripts.ts';
 import { Targets } from './targets.ts';
-import type { AppWindow, Messages, Off, Sender, WindowOptions } from './types.ts';
+import type { AppWindow, Messages, Off, Sender, StoragePartition, WindowOptions } from './types.ts';
 import { Window } from './window.ts';
 
 export interface ShellOptions {
@@ -23,6 +24,7 @@ export interface ShellOptions {
   version: string;
   /** The program file of the browser; otherwise the one that is found. */
   browser?: string;
+  browserArguments?: readonly string[];
   icon?: string;
   userAgent?: string;
   /** The layer's own page scripts, compiled; from source they compile themselves. */
@@ -41,7 +43,10 @@ export interface DesktopShell {
   readonly engineVersion: string;
   readonly messages: Messages;
   start(options?: { headless?: boolean }): Promise<void>;
+  /** Answers once the page has loaded. */
   openWindow(options: WindowOptions): Promise<AppWindow>;
+  /** "persist:..." is kept on disk, any other name is not. */
+  partition(name: string): StoragePartition;
   windows(): AppWindow[];
   focusedWindow(): AppWindow | undefined;
   /** The browser ended although nobody asked it to. All windows are gone. */
@@ -81,6 +86,8 @@ class Shell implements DesktopShell {
   readonly messages = new MessageHub();
   readonly #options: ShellOptions;
   readonly #windows = new Set<Window>();
+  readonly #partitions = new Map<string, Partition>();
+  readonly #toClear: ClearingList;
   readonly #engineGone = new Emitter<EngineEnd>();
   readonly #quitRequest = new Emitter<{ cancel(): void }>();
   readonly onEngineGone = this.#engineGone.event;
@@ -93,6 +100,7 @@ class Shell implements DesktopShell {
   constructor(options: ShellOptions) {
     this.#options = options;
     this.shellVersion = options.version;
+    this.#toClear = new ClearingList(path.join(options.userDataPath, 'partitions-to-clear.json'));
   }
 
   get userDataPath(): string {
@@ -105,7 +113,7 @@ class Shell implements DesktopShell {
 
   async start({ headless = false }: { headless?: boolean } = {}): Promise<void> {
     if (this.#engine) throw new CodedError('already-started', 'The desktop shell runs already');
-    const { userDataPath, documentsPath, name, version, icon, userAgent } = this.#options;
+    const { userDataPath, documentsPath, name, version, icon, userAgent, browserArguments } = this.#options;
     const executable = findBrowser(this.#options.browser);
     const documents = await serveDocuments({ root: documentsPath, name, version, icon });
     const browser = startBrowser({
@@ -113,6 +121,7 @@ class Shell implements DesktopShell {
       profilePath: path.join(userDataPath, 'browser'),
       headless,
       userAgent,
+      extraArguments: browserArguments,
       hostRules: [`MAP ${DOCUMENT_HOST} 127.0.0.1:${documents.port}`, `MAP *.${INTERNAL_HOST} ~NOTFOUND`],
     });
     this.#stopping = false;
@@ -164,7 +173,12 @@ class Shell implements DesktopShell {
     const contents = new Contents({ client, session, kind: 'window' });
     const { windowId, bounds } = await client.send('Browser.getWindowForTarget', { targetId });
     const minimum = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 };
-    const window = new Window({ client, hub: this.messages, contents, windowId, bounds, minimum });
+    const guests = {
+      targets,
+      partition: (name: string) => this.partition(name),
+      scriptsPath: this.#options.scriptsPath,
+    };
+    const window = new Window({ client, hub: this.messages, contents, windowId, bounds, minimum, guests });
     this.#windows.add(window);
     window.on('closed', () => void this.#windows.delete(window));
     const { width = 1243, height = 768, x, y } = options;
@@ -173,9 +187,33 @@ class Shell implements DesktopShell {
       window.setBounds({ width, height, ...(x !== undefined && { x }), ...(y !== undefined && { y }) }),
     ]);
     const [pageWorld, host, bridge] = await scripts;
-    await window.bridge.install(pageWorld, [host, bridge]);
+    await window.bridge.install(pageWorld, [host, options.bridgeSetup ?? '', bridge]);
+    if (options.background) window.setBackground(options.background);
+    options.prepare?.(window);
     await window.load(`${APP_ORIGIN}${options.page}`);
     return window;
+  }
+
+  partition(name: string): Partition {
+    let partition = this.#partitions.get(name);
+    if (!partition) {
+      partition = new Partition(name, { toClear: this.#toClear, withGuest: (...work) => this.#withGuest(...work) });
+      this.#partitions.set(name, partition);
+    }
+    return partition;
+  }
+
+  async #withGuest(name: string, work: (member: Member) => Promise<void>): Promise<boolean> {
+    const [window] = this.#windows;
+    if (!window) return false;
+    const view = await window.createView(name);
+    try {
+      const member = [...this.partition(name).members].find(({ contents }) => contents === view.contents);
+      if (member) await work(member);
+      return member !== undefined;
+    } finally {
+      view.close();
+    }
   }
 
   windows(): AppWindow[] {
@@ -203,9 +241,11 @@ class Shell implements DesktopShell {
   }
 
   #senderOf(frameId: string): Sender | undefined {
-    for (const window of this.#windows) {
-      const sender = window.contents.senderOf(frameId);
-      if (sender) return sender;
+    for (const { contents, guests } of this.#windows) {
+      for (const page of [contents, ...guests.contents()]) {
+        const sender = page.senderOf(frameId);
+        if (sender) return sender;
+      }
     }
     return undefined;
   }

@@ -1,5 +1,6 @@
 // What the rest of the main process knows of windows and pages.
-import type { ProtocolSession } from './protocol.ts';
+import type { WindowDialogs } from './dialogs.ts';
+import type { ContextMenuRequest, EditCommand } from './link-messages.ts';
 
 export type Off = () => void;
 
@@ -30,6 +31,7 @@ export interface ContentsEvents {
   'will-redirect': NavigationRequest;
   'did-navigate': { url: string };
   'did-navigate-in-page': { url: string; isMainFrame: boolean };
+  'history-changed': undefined;
   'dom-ready': undefined;
   'did-finish-load': undefined;
   'did-fail-load': { errorDescription: string; url: string; isMainFrame: boolean };
@@ -39,9 +41,34 @@ export interface ContentsEvents {
   'page-favicon-updated': { favicons: string[] };
   /** The page wants an address opened elsewhere. In a window this is every foreign link: nothing opens by itself. */
   'open-requested': { url: string };
-  'console-message': { level: string; message: string };
+  focus: undefined;
+  blur: undefined;
+  'cursor-changed': { cursor: string };
+  /** Input that reached a guest. `fromAgent` marks what came over a debug session. */
+  'input-event': { type: string; x: number; y: number; button?: number; key?: string; fromAgent: boolean };
+  'context-menu': ContextMenuRequest;
+  /** From the guest's own bridge. */
+  'guest-message': { channel: string; args: unknown[] };
+  /** A page that this one opened, and that the window-open handler adopted. Whoever listens places it. */
+  'did-open-popup': { view: NativeView; url: string; disposition: string };
   'render-process-gone': { reason: string };
   destroyed: undefined;
+}
+
+export interface OpenRequest {
+  url: string;
+  disposition: string;
+}
+
+export interface ForwardedInput {
+  type: 'mouseDown' | 'mouseUp' | 'mouseMove' | 'mouseWheel' | 'mouseLeave';
+  x: number;
+  y: number;
+  button?: 'left' | 'middle' | 'right';
+  clickCount?: number;
+  modifiers?: readonly string[];
+  deltaX?: number;
+  deltaY?: number;
 }
 
 /** A protocol session of the caller's own. */
@@ -75,6 +102,13 @@ export interface PageContents {
   /** An event for the page's bridge. Skipped when there is none any more. */
   send(channel: string, ...args: unknown[]): void;
   debug(): Promise<DebugSession>;
+  setMuted(muted: boolean): void;
+  /** In the field that has the focus. */
+  edit(command: EditCommand): void;
+  /** Guests only: pointer and wheel input of the user that arrived elsewhere. */
+  sendInput(event: ForwardedInput): void;
+  /** What becomes of the pages that this one opens. Refused when nobody decides. */
+  setWindowOpenHandler(handler: (request: OpenRequest) => 'deny' | 'adopt'): void;
   on<E extends keyof ContentsEvents>(event: E, listener: (detail: ContentsEvents[E]) => void): Off;
 }
 
@@ -104,6 +138,75 @@ export interface WindowOptions {
   minHeight?: number;
   /** A colour such as "#1f2328", seen until the page has painted. */
   background?: string;
+  /** Text that runs before the bridge. */
+  bridgeSetup?: string;
+  /** Called before the page loads: the place to listen from the first event on. */
+  prepare?: (window: AppWindow) => void;
+}
+
+export interface GuestAttachment {
+  readonly src: string;
+  readonly partition: string;
+  preventDefault(): void;
+}
+
+/** A page that the main process made. It lies over the window's document, under its menus and dialogs. */
+export interface NativeView {
+  readonly contents: PageContents;
+  /** In the window's own pixels. Without bounds the page is hidden and goes on working. */
+  place(bounds: Rect | null, clip?: Rect, radius?: number): void;
+  close(): void;
+}
+
+export interface PermissionRequest {
+  readonly contents: PageContents;
+  /** "media", "geolocation", "fullscreen", "pointerLock", "clipboardReadWrite", "clipboardSanitizedWrite" or "notifications". */
+  readonly permission: string;
+  readonly url: string;
+  readonly userGesture: boolean;
+}
+
+export interface Download {
+  readonly id: string;
+  readonly contents: PageContents | undefined;
+  readonly url: string;
+  readonly suggestedName: string;
+  cancel(): void;
+  on(event: 'progress', listener: (progress: DownloadProgress) => void): Off;
+}
+
+export interface DownloadProgress {
+  readonly state: 'inProgress' | 'completed' | 'canceled';
+  readonly receivedBytes: number;
+  readonly totalBytes: number;
+  readonly path?: string;
+}
+
+export interface Cookie {
+  name: string;
+  value: string;
+  domain: string;
+  path: string;
+  expires: number;
+  httpOnly: boolean;
+  secure: boolean;
+  sameSite?: 'Strict' | 'Lax' | 'None';
+}
+
+/** What all guests of one name share: their storage, and who decides for them. */
+export interface StoragePartition {
+  readonly name: string;
+  cookies(url?: string): Promise<Cookie[]>;
+  setCookie(cookie: Partial<Cookie> & { name: string; value: string; url?: string }): Promise<void>;
+  /** Removes all that its pages have stored. */
+  clear(): Promise<void>;
+  /** Refused when nobody decides. */
+  onPermission(decide: (request: PermissionRequest) => Promise<boolean>): void;
+  onDownload(admit: (download: Download) => boolean): void;
+  /** Answers whether a request may go out. Web sockets don't pass here. */
+  filter(allows: (request: { url: string; mainFrame: boolean }) => boolean): void;
+  /** Runs in every frame of its guests, in a world of its own that has `guestLink`. */
+  addFrameScript(source: string): void;
 }
 
 export interface WindowEvents {
@@ -118,6 +221,8 @@ export interface WindowEvents {
   restore: undefined;
   /** Somebody asks the window to close. */
   close: { preventDefault(): void };
+  'will-attach-guest': GuestAttachment;
+  'did-attach-guest': { contents: PageContents; src: string; partition: string };
   closed: undefined;
 }
 
@@ -140,11 +245,14 @@ export interface AppWindow {
   minimize(): void;
   toggleMaximize(): void;
   setFullScreen(on: boolean): void;
+  /** Menus and dialogs in this window. */
+  readonly dialogs: WindowDialogs;
+  /** The colour of the window's edge, and of the window until its page has painted. */
+  setBackground(color: string): void;
+  createView(partition: string): Promise<NativeView>;
   setTheme(theme: 'system' | 'dark' | 'light'): void;
   close(): void;
   /** Without asking anybody. */
   destroy(): void;
   on<E extends keyof WindowEvents>(event: E, listener: (detail: WindowEvents[E]) => void): Off;
 }
-
-export type BrowserSession = ProtocolSession;

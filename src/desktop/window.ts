@@ -1,12 +1,15 @@
 // One window of the application: its page and what the desktop does with it.
 import { BridgeLink } from './bridge-link.ts';
 import type { Contents } from './contents.ts';
-import type { WindowNews } from './link-messages.ts';
+import { answerPageDialog, createWindowDialogs, type WindowDialogs } from './dialogs.ts';
+import { listFolder } from './folder-listing.ts';
+import { type GuestNeeds, Guests } from './guests.ts';
+import type { FromPage, ToPage, WindowNews } from './link-messages.ts';
 import type { MessageHub } from './messages.ts';
 import type { ProtocolClient } from './protocol.ts';
 import type { Protocol } from './protocol-types.ts';
 import { TypedEvents } from './typed-events.ts';
-import type { AppWindow, Rect, WindowEvents } from './types.ts';
+import type { AppWindow, NativeView, Rect, Sender, WindowEvents } from './types.ts';
 
 export const BRIDGE_WORLD = 'qor-bridge';
 
@@ -17,6 +20,7 @@ interface WindowNeeds {
   windowId: number;
   bounds: Protocol.Browser.Bounds;
   minimum: { width: number; height: number };
+  guests: Pick<GuestNeeds, 'targets' | 'partition' | 'scriptsPath'>;
 }
 
 type WindowState = NonNullable<Protocol.Browser.Bounds['windowState']>;
@@ -25,37 +29,62 @@ export class Window implements AppWindow {
   readonly id: number;
   readonly contents: Contents;
   readonly bridge: BridgeLink;
+  readonly guests: Guests;
+  readonly dialogs: WindowDialogs;
   readonly #events = new TypedEvents<WindowEvents>();
   readonly on: AppWindow['on'] = this.#events.on;
   readonly #needs: WindowNeeds;
   #rect: Rect;
   #state: WindowState;
+  #pageFocused = false;
   #focused = false;
+  #checkingFocus = false;
+  #background: string | undefined;
   #visible = true;
   #leaving = false; // the application itself replaces the document, so nobody is asked about closing
 
   constructor(needs: WindowNeeds) {
     this.#needs = needs;
-    const { hub, contents } = needs;
+    const { client, contents } = needs;
     this.id = needs.windowId;
     this.contents = contents;
     this.#rect = rectOf(needs.bounds);
     this.#state = needs.bounds.windowState ?? 'normal';
     this.bridge = new BridgeLink({
       session: contents.session,
-      hub,
       world: BRIDGE_WORLD,
       senderOf: (frameId) => contents.senderOf(frameId),
-      onWindowNews: (news) => this.#hear(news),
+      take: (sender, message, reply) => this.#take(sender, message, reply),
     });
+    this.dialogs = createWindowDialogs((order, ...args) => this.bridge.order(order, ...args));
+    this.guests = new Guests({
+      ...needs.guests,
+      client,
+      order: (order, ...args) => this.bridge.order(order, ...args),
+      mayAttach: (request) => {
+        let allowed = true;
+        this.#events.fire('will-attach-guest', { ...request, preventDefault: () => (allowed = false) });
+        return allowed;
+      },
+      onAttached: (guest) => this.#events.fire('did-attach-guest', guest),
+      onFocus: () => this.#checkFocus(),
+      askUser: (dialog) => answerPageDialog(this.dialogs, dialog),
+      listFolder,
+    });
+    contents.orderEdit = (command) => this.bridge.order('edit', command);
     contents.sendToBridge = (channel, args) => this.bridge.send(channel, args);
     contents.session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type === 'beforeunload') this.#command(this.#answerUnload());
     });
     contents.on('did-navigate', () => {
       this.#leaving = false;
+      this.guests.clear(); // they went with the last document
     });
-    contents.on('destroyed', () => this.#events.fire('closed'));
+    contents.on('dom-ready', () => this.#paintEdge());
+    contents.on('destroyed', () => {
+      this.guests.clear();
+      this.#events.fire('closed');
+    });
   }
 
   get destroyed(): boolean {
@@ -122,6 +151,15 @@ export class Window implements AppWindow {
     this.#command(this.#setState(on ? 'fullscreen' : 'normal'));
   }
 
+  createView(partition: string): Promise<NativeView> {
+    return this.guests.createView(partition);
+  }
+
+  setBackground(color: string): void {
+    this.#background = color;
+    this.#paintEdge();
+  }
+
   setTheme(theme: 'system' | 'dark' | 'light'): void {
     const value = theme === 'system' ? '' : theme;
     const features = [{ name: 'prefers-color-scheme', value }];
@@ -158,13 +196,48 @@ export class Window implements AppWindow {
     await this.contents.session.send('Page.handleJavaScriptDialog', { accept });
   }
 
+  #take(sender: Sender, message: FromPage, reply: (message: ToPage) => void): void {
+    if (message[0] === 'invoke' || message[0] === 'send') return this.#needs.hub.receive(sender, message, reply);
+    if (!sender.frame.isMain) return; // the rest is the layer's own, which has no script in sub-frames
+    if (message[0] === 'window') return this.#hear(message[1]);
+    if (message[0] !== 'ask') return;
+    const [, id, question, args] = message;
+    (async () => this.guests.answer(question, args))().then(
+      (value) => reply(['answer', id, value]),
+      (error: Error) => reply(['failed', id, error.message]),
+    );
+  }
+
+  // The focus goes from the page to a guest and back while the window keeps it, so both are asked once it has settled.
+  #checkFocus(): void {
+    if (this.#checkingFocus) return;
+    this.#checkingFocus = true;
+    setImmediate(() => {
+      this.#checkingFocus = false;
+      const focused = this.#pageFocused || this.guests.focused;
+      if (focused === this.#focused) return;
+      this.#focused = focused;
+      this.#events.fire(focused ? 'focus' : 'blur');
+    });
+  }
+
+  // The browser paints the window's edge in the colour that the page names.
+  #paintEdge(): void {
+    if (!this.#background) return;
+    const expression = `{
+      const meta = document.head.querySelector('meta[name=theme-color]') ?? document.head.appendChild(document.createElement('meta'));
+      meta.name = 'theme-color';
+      meta.content = ${JSON.stringify(this.#background)};
+    }`;
+    this.#command(this.contents.session.send('Runtime.evaluate', { expression }));
+  }
+
   #hear(news: WindowNews): void {
+    if (news.kind === 'file-chooser') return this.#command(this.bridge.pressFileChooser());
     if (news.kind === 'open') return this.contents.events.fire('open-requested', { url: news.url });
     this.#visible = news.visible;
-    if (news.focused !== this.#focused) {
-      this.#focused = news.focused;
-      this.#events.fire(news.focused ? 'focus' : 'blur');
-    }
+    this.#pageFocused = news.focused;
+    this.#checkFocus();
     this.#command(this.#readBounds());
   }
 

@@ -1,23 +1,27 @@
 // Runs first in the isolated world of a window. It alone holds the binding to the main process; the bridge script after it
 // gets the globals of `BridgeGlobals`.
 import type { BridgeGlobals, HostLink } from '../../shared/host-link.ts';
-import type { FromPage, ToPage, WindowNews } from '../link-messages.ts';
-import { createWire } from './wire.ts';
-import { linkWorlds } from './world-link.ts';
-
-interface BytesOfBrowser extends Uint8Array<ArrayBuffer> {
-  toBase64(): string;
-}
-const { fromBase64 } = Uint8Array as unknown as { fromBase64: (text: string) => Uint8Array<ArrayBuffer> };
-const wire = createWire({
-  encode: (bytes) => (bytes as BytesOfBrowser).toBase64(),
-  decode: (text) => fromBase64(text),
-});
+import type {
+  BridgeOrders,
+  EditCommand,
+  FolderListing,
+  FromPage,
+  Layer,
+  Orders,
+  PageOrders,
+  ToPage,
+  WindowNews,
+} from '../link-messages.ts';
+import { browserWire as wire } from './browser-wire.ts';
+import { choosePath, showMessage } from './dialog.ts';
+import { showMenu } from './menu.ts';
+import { LAYER, linkWorlds } from './world-link.ts';
 
 interface World extends BridgeGlobals {
   __qorHost(text: string): void;
   __qorReceive: (text: string) => void;
   __qorFiles: Map<number, readonly File[]>;
+  __qorChooser: HTMLInputElement | undefined;
 }
 const world = globalThis as unknown as { -readonly [K in keyof World]: World[K] };
 
@@ -35,11 +39,42 @@ function startBridge(): void {
       post(message(id));
     });
 
+  // The guests' elements live in the page's world, whose script gives its hand here.
+  let hand: Parameters<Layer['serve']>[0] | undefined;
+  const own: { [O in keyof BridgeOrders]: (...args: any[]) => unknown } = {
+    popupMenu: showMenu,
+    showMessage,
+    choosePath: (question) =>
+      choosePath(question, (folder) => layer.ask('listFolder', folder) as Promise<FolderListing>),
+    chooseFiles: (multiple: boolean, accept: string) =>
+      new Promise((resolve) => {
+        const input = Object.assign(document.createElement('input'), { type: 'file', multiple, accept });
+        input.addEventListener('change', () => resolve(hostLink.pathsOf([...(input.files ?? [])])));
+        input.addEventListener('cancel', () => resolve([]));
+        world.__qorChooser = input;
+        post(['window', { kind: 'file-chooser' }]); // the main process presses it: the page may open none by itself
+      }),
+    edit: runEditCommand,
+  };
+  const obey = (id: number, order: keyof Orders, args: unknown[]) =>
+    void (async () =>
+      order in own ? own[order as keyof BridgeOrders](...args) : hand?.(order as keyof PageOrders, ...args))().then(
+      (value) => post(['done', id, value]),
+      (error: Error) => post(['done', id, undefined, error.message]),
+    );
+  const layer: Layer = {
+    ask: (question, ...args) => ask((id) => ['ask', id, question, args]) as never,
+    serve: (obedient) => {
+      hand = obedient;
+    },
+  };
+
   const take = (message: ToPage) => {
     if (message[0] === 'event') {
       for (const listener of [...(listeners.get(message[1]) ?? [])]) listener(...message[2]);
       return;
     }
+    if (message[0] === 'do') return obey(message[1], message[2], message[3]);
     const [resolve, reject] = waiting.get(message[1]) ?? [];
     waiting.delete(message[1]);
     if (message[0] === 'failed') reject?.(new Error(message[2]));
@@ -89,7 +124,13 @@ function startBridge(): void {
 
   world.hostLink = hostLink;
   world.exposeInPage = linkWorlds(false);
+  world.exposeInPage(LAYER, layer);
   followWindow((news) => post(['window', news]));
+}
+
+async function runEditCommand(command: EditCommand): Promise<void> {
+  if (command !== 'paste') document.execCommand(command);
+  else document.execCommand('insertText', false, await navigator.clipboard.readText());
 }
 
 // What only the page can know of its window.

@@ -1,3 +1,6 @@
+import type { Layer } from '../link-messages.ts';
+import { startGuests } from './guest-element.ts';
 import { linkWorlds } from './world-link.ts';
 
-if (top === self) linkWorlds(true); // sub-frames of the same process run this script too, and get no bridge
+// Sub-frames of the same process run this script too, and get no bridge.
+if (top === self) linkWorlds(true, (layer: Layer) => startGuests(layer));

@@ -13,7 +13,10 @@ interface Message {
 }
 type AnyFunction = (...args: any[]) => any;
 
-export function linkWorlds(isPage: boolean): (name: string, value: unknown) => void {
+/** What is given under this name goes to the layer's own script in the page, not to the page. */
+export const LAYER = '#layer';
+
+export function linkWorlds(isPage: boolean, takeLayer?: (layer: any) => void): (name: string, value: unknown) => void {
   // Taken before the page's scripts run: what they replace later changes nothing here.
   // oxlint-disable-next-line typescript/unbound-method -- called with `apply`
   const dispatch = EventTarget.prototype.dispatchEvent;
@@ -90,7 +93,8 @@ export function linkWorlds(isPage: boolean): (name: string, value: unknown) => v
   function receive(event: Event): void {
     const message = (event as CustomEvent<Message>).detail;
     const { key, drop, done, f } = message;
-    if (key) defineProperty(globalThis, key, { value: decode(message.r), enumerable: true });
+    if (key === LAYER) takeLayer?.(decode(message.r));
+    else if (key) defineProperty(globalThis, key, { value: decode(message.r), enumerable: true });
     else if (drop) {
       const dropped = functions.get(drop);
       if (dropped) ids.delete(dropped);

@@ -1,0 +1,273 @@
+// The guests of one window: web pages in elements of the document, and pages that the main process lays over it.
+import { CodedError } from '../shared/coded-error.ts';
+import type { GuestState } from '../shared/guest-element.ts';
+import { BridgeLink } from './bridge-link.ts';
+import { Contents } from './contents.ts';
+import type {
+  DialogAnswer,
+  FolderListing,
+  FromPage,
+  GuestNews,
+  GuestRequest,
+  PageDialog,
+  Questions,
+} from './link-messages.ts';
+import { fromBrowserUrl } from './origins.ts';
+import { layerScript } from './page-scripts.ts';
+import type { Partition } from './partitions.ts';
+import type { ProtocolClient, TargetSession } from './protocol.ts';
+import type { TargetInfo, Targets } from './targets.ts';
+import type { NativeView, Rect, Sender } from './types.ts';
+
+const GUEST_WORLD = 'qor-guest';
+let lastGuest = 0;
+
+export interface GuestNeeds {
+  client: ProtocolClient;
+  targets: Targets;
+  partition: (name: string) => Partition;
+  scriptsPath: string | undefined;
+  order: BridgeLink['order'];
+  /** Whether the page may show this guest. */
+  mayAttach: (request: GuestRequest) => boolean;
+  onAttached: (guest: { contents: Contents; src: string; partition: string }) => void;
+  onFocus: () => void;
+  askUser: (dialog: PageDialog) => Promise<DialogAnswer>;
+  listFolder: (folder: string) => Promise<FolderListing>;
+}
+
+interface Guest {
+  partition: string;
+  contents?: Contents;
+  focused: boolean;
+}
+
+export class Guests {
+  readonly #needs: GuestNeeds;
+  readonly #guests = new Map<number, Guest>();
+
+  constructor(needs: GuestNeeds) {
+    this.#needs = needs;
+  }
+
+  get focused(): boolean {
+    return [...this.#guests.values()].some(({ focused }) => focused);
+  }
+
+  contents(): Contents[] {
+    return [...this.#guests.values()].flatMap(({ contents }) => contents ?? []);
+  }
+
+  /** Lays a page of the main process's own over the window's document, hidden at first. */
+  async createView(partition: string): Promise<NativeView> {
+    const id = this.#register(partition);
+    const adopted = this.#adopt(id, this.#firstPage(id));
+    await this.#needs.order('createView', id, partition).catch((error: Error) => {
+      this.#forget(id);
+      throw error;
+    });
+    return this.#viewOf(id, await adopted);
+  }
+
+  answer<Q extends keyof Questions>(question: Q, args: unknown[]): unknown {
+    return (this.#answers[question] as (...args: unknown[]) => unknown)(...args);
+  }
+
+  /** The document that held them is gone. */
+  clear(): void {
+    for (const id of this.#guests.keys()) this.#forget(id);
+  }
+
+  readonly #answers: { [Q in keyof Questions]: (...args: Parameters<Questions[Q]>) => unknown } = {
+    attach: ({ src, partition }) => {
+      if (!this.#needs.mayAttach({ src, partition })) return undefined;
+      const id = this.#register(partition);
+      this.#adopt(id, this.#firstPage(id)).then(
+        (contents) => {
+          this.#follow(id, contents);
+          this.#needs.onAttached({ contents, src, partition });
+          this.#report(id, 'attached', { contentsId: contents.id });
+          if (src) contents.load(src).catch(() => {}); // told as "load-failed"
+        },
+        () => this.#forget(id), // the element left the document before its page was there
+      );
+      return id;
+    },
+    detached: (id) => this.#forget(id),
+    navigate: (id, url) =>
+      void this.#guests
+        .get(id)
+        ?.contents?.load(url)
+        .catch(() => {}),
+    step: (id, way) => this.#guests.get(id)?.contents?.[way](),
+    tell: (id, channel, args) => this.#guests.get(id)?.contents?.send(channel, ...args),
+    permission: (id, request) => {
+      const guest = this.#guests.get(id);
+      if (!guest?.contents) return false;
+      if (request.permission === 'download') return true; // each is admitted or cancelled when it begins
+      return this.#needs.partition(guest.partition).permits({ ...request, contents: guest.contents });
+    },
+    open: (id, { url, disposition }) => {
+      const opener = this.#guests.get(id);
+      // The first request of a new page leaves before its filter could be set.
+      if (!opener?.contents || this.#needs.partition(opener.partition).filtered) return undefined;
+      if (!opener.contents.mayOpen({ url, disposition })) return undefined;
+      const popup = this.#register(opener.partition);
+      const { contents } = opener;
+      const page = ({ type, openerId }: TargetInfo) => type === 'webview' && openerId === contents.session.targetId;
+      this.#adopt(popup, page, 'popup').then(
+        (opened) => contents.events.fire('did-open-popup', { view: this.#viewOf(popup, opened), url, disposition }),
+        () => this.#forget(popup),
+      );
+      return popup;
+    },
+    dialog: (_id, request) => this.#needs.askUser(request),
+    listFolder: (folder) => this.#needs.listFolder(folder),
+  };
+
+  #register(partition: string): number {
+    const id = ++lastGuest;
+    this.#guests.set(id, { partition, focused: false });
+    return id;
+  }
+
+  #forget(id: number): void {
+    this.#guests.get(id)?.contents?.markDestroyed();
+    this.#guests.delete(id);
+  }
+
+  #firstPage(id: number) {
+    return ({ url }: TargetInfo) => url === `about:blank#qor-guest-${id}`;
+  }
+
+  async #adopt(
+    id: number,
+    page: (target: TargetInfo) => boolean,
+    kind: 'guest' | 'popup' = 'guest',
+  ): Promise<Contents> {
+    const { client, targets, order } = this.#needs;
+    const guest = this.#guests.get(id);
+    const { targetId } = await targets.find((target) => page(target) && !this.#isKnown(target.targetId));
+    const session = await client.attach(targetId);
+    if (!guest || !this.#guests.has(id)) throw new CodedError('page-gone', 'The guest has left the window');
+    const command = (work: Promise<void>) => void work.catch(() => {}); // the window has gone, and the guest with it
+    const element = {
+      reload: () => command(order('reload', id)),
+      zoom: (factor: number) => command(order('zoom', id, factor)),
+      mute: (muted: boolean) => command(order('mute', id, muted)),
+    };
+    const contents = new Contents({ client, session, kind, element });
+    guest.contents = contents;
+    const partition = this.#needs.partition(guest.partition);
+    await Promise.all([contents.start(), this.#wire(guest, contents, session, partition)]);
+    await partition.join({ contents, clearData: () => order('clearData', id) });
+    contents.on('destroyed', () => this.#guests.delete(id));
+    return contents;
+  }
+
+  #isKnown(targetId: string): boolean {
+    return this.contents().some(({ session }) => session.targetId === targetId);
+  }
+
+  // Frames of other sites have sessions of their own, and wait for their filter where requests are filtered. Workers then
+  // wait too, whatever is asked for: they are let go at once, for their requests pass through the filter of their page.
+  async #wire(guest: Guest, contents: Contents, session: TargetSession, partition: Partition): Promise<void> {
+    const { client, scriptsPath } = this.#needs;
+    const isMain = session === contents.session;
+    const link = new BridgeLink({
+      session,
+      world: GUEST_WORLD,
+      senderOf: (frameId) =>
+        contents.senderOf(frameId) ?? { contents, frame: { id: frameId, isMain: false, url: contents.url() } },
+      take: (sender, message) => this.#hear(guest, sender, message),
+    });
+    if (isMain) contents.sendToBridge = (channel, args) => link.send(channel, args);
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+      const child = client.session(sessionId, targetInfo.targetId);
+      const ready = targetInfo.type === 'iframe' ? this.#wire(guest, contents, child, partition) : Promise.resolve();
+      ready
+        .then(() => (waitingForDebugger ? child.send('Runtime.runIfWaitingForDebugger') : undefined))
+        .catch(() => {}); // it ended meanwhile
+    });
+    const script = await layerScript('guest-host', scriptsPath);
+    const filter = [{ type: 'iframe' }, { type: 'worker' }, { exclude: true }];
+    await Promise.all([
+      partition.filterRequests(session, contents.session.targetId),
+      session.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: partition.filtered,
+        flatten: true,
+        filter,
+      }),
+      link.install('', [script, ...partition.scripts], true),
+    ]);
+  }
+
+  #hear(guest: Guest, { contents, frame }: Sender, message: FromPage): void {
+    const { events } = contents as Contents;
+    if (message[0] === 'send' && frame.isMain) events.fire('guest-message', { channel: message[1], args: message[2] });
+    if (message[0] !== 'guest') return;
+    const news: GuestNews = message[1];
+    switch (news.kind) {
+      case 'cursor':
+        return events.fire('cursor-changed', { cursor: news.cursor });
+      case 'input': {
+        const { type, x, y, button, key, twist } = news;
+        const fromAgent = (contents as Contents).isAgentInput(twist, type);
+        return events.fire('input-event', { type, x, y, button, key, fromAgent });
+      }
+      case 'menu':
+        return events.fire('context-menu', news.menu);
+      case 'favicons':
+        return events.fire('page-favicon-updated', { favicons: news.favicons });
+      case 'focus':
+        if (guest.focused === news.focused) return;
+        guest.focused = news.focused;
+        this.#needs.onFocus();
+        events.fire(news.focused ? 'focus' : 'blur');
+    }
+  }
+
+  // The element in the page follows its guest.
+  #follow(id: number, contents: Contents): void {
+    const state = (): Partial<GuestState> => ({
+      url: fromBrowserUrl(contents.url()),
+      title: contents.title(),
+      loading: contents.loading(),
+      canGoBack: contents.canGoBack(),
+      canGoForward: contents.canGoForward(),
+    });
+    const tell = (event: string, detail?: unknown) => this.#report(id, event, state(), detail);
+    contents.on('did-navigate', ({ url }) => tell('navigated', { url, inPage: false }));
+    contents.on(
+      'did-navigate-in-page',
+      ({ url, isMainFrame }) => isMainFrame && tell('navigated', { url, inPage: true }),
+    );
+    contents.on('history-changed', () => tell('history-changed'));
+    contents.on('page-title-updated', () => tell('title-changed'));
+    contents.on('page-favicon-updated', (detail) => tell('favicons-changed', detail));
+    contents.on('dom-ready', () => tell('dom-ready'));
+    contents.on('did-start-loading', () => tell('loading-changed'));
+    contents.on('did-stop-loading', () => tell('loading-changed'));
+    contents.on('did-fail-load', (detail) => detail.isMainFrame && tell('load-failed', detail));
+    contents.on('render-process-gone', () => tell('gone'));
+    contents.on('guest-message', (detail) => tell('message', detail));
+  }
+
+  #report(id: number, event: string, state: Partial<GuestState>, detail?: unknown): void {
+    this.#needs.order('report', id, event, state, detail).catch(() => {}); // the document has gone, and its element with it
+  }
+
+  #viewOf(id: number, contents: Contents): NativeView {
+    const command = (work: Promise<void>) => void work.catch(() => {});
+    return {
+      contents,
+      place: (bounds: Rect | null, clip: Rect | undefined = bounds ?? undefined, radius = 0) =>
+        command(this.#needs.order('placeView', id, bounds && { bounds, clip: clip ?? bounds, radius })),
+      close: () => {
+        command(this.#needs.order('removeView', id));
+        this.#forget(id);
+      },
+    };
+  }
+}

@@ -1,0 +1,220 @@
+// Guests are made here and not in the bridge's isolated world, where the browser gives these elements no life.
+import type { GuestControls, GuestState } from '../../shared/guest-element.ts';
+import type { Layer, PageOrders, Placement } from '../link-messages.ts';
+
+interface ControlledFrame extends HTMLElement {
+  src: string;
+  reload(): void;
+  setZoom(factor: number): Promise<void>;
+  setZoomMode(mode: string): Promise<void>;
+  setAudioMuted(muted: boolean): void;
+  setClientHintsUABrandEnabled?(enabled: boolean): void;
+  clearData(options: object, types: object): Promise<void>;
+}
+
+type PermissionEvent = Event & {
+  permission: string;
+  url?: string;
+  origin?: string;
+  userGesture?: boolean;
+  request: { allow(): void; deny(): void };
+};
+type NewWindowEvent = Event & {
+  targetUrl: string;
+  windowOpenDisposition: string;
+  window: { attach(frame: HTMLElement): void; discard(): void };
+};
+type DialogEvent = Event & {
+  messageType: 'alert' | 'confirm' | 'prompt';
+  messageText: string;
+  defaultPromptText: string;
+  url: string;
+  dialog: { ok(text?: string): void; cancel(): void };
+};
+
+const EVERYTHING = { cookies: true, localStorage: true, indexedDB: true, cache: true, fileSystems: true };
+const fresh = (): GuestState => ({ url: '', title: '', loading: false, canGoBack: false, canGoForward: false });
+
+export function startGuests(layer: Layer): void {
+  const frames = new Map<number, ControlledFrame>();
+  const elements = new Map<number, Guest>();
+  const views = new Map<number, HTMLElement>();
+
+  function createFrame(guest: number, partition: string): ControlledFrame {
+    const frame = document.createElement('controlledframe') as ControlledFrame;
+    if (partition) frame.setAttribute('partition', partition);
+    frame.style.cssText = 'display: block; width: 100%; height: 100%; border: 0';
+    frame.addEventListener('permissionrequest', (event) => {
+      const { permission, url, origin, userGesture = false, request } = event as PermissionEvent;
+      event.preventDefault();
+      layer.ask('permission', guest, { permission, url: url ?? origin ?? '', userGesture }).then(
+        (allowed) => (allowed ? request.allow() : request.deny()),
+        () => request.deny(),
+      );
+    });
+    frame.addEventListener('newwindow', (event) => {
+      const { targetUrl, windowOpenDisposition, window } = event as NewWindowEvent;
+      event.preventDefault();
+      layer.ask('open', guest, { url: targetUrl, disposition: windowOpenDisposition }).then(
+        (popup) => {
+          if (popup === undefined) return window.discard();
+          window.attach(createView(popup, partition));
+        },
+        () => window.discard(),
+      );
+    });
+    frame.addEventListener('dialog', (event) => {
+      const { messageType, messageText, defaultPromptText, url, dialog } = event as DialogEvent;
+      event.preventDefault();
+      const request = { type: messageType, message: messageText, value: defaultPromptText, url };
+      layer.ask('dialog', guest, request).then(
+        ({ accept, text }) => (accept ? dialog.ok(text) : dialog.cancel()),
+        () => dialog.cancel(),
+      );
+    });
+    frames.set(guest, frame);
+    return frame;
+  }
+
+  // The main process recognises a guest by this address, then sends it on its way.
+  const firstAddress = (guest: number) => `about:blank#qor-guest-${guest}`;
+
+  class Guest extends HTMLElement implements GuestControls {
+    static readonly observedAttributes = ['src'];
+    readonly #root = this.attachShadow({ mode: 'closed', delegatesFocus: true });
+    #guest: number | undefined;
+    #life = 0;
+    state: GuestState = fresh();
+
+    get src(): string {
+      return this.getAttribute('src') ?? '';
+    }
+    set src(url: string) {
+      this.setAttribute('src', url);
+    }
+    get partition(): string {
+      return this.getAttribute('partition') ?? '';
+    }
+    set partition(name: string) {
+      this.setAttribute('partition', name);
+    }
+
+    connectedCallback(): void {
+      if (!this.style.display) this.style.display = 'block';
+      const life = ++this.#life;
+      const { src, partition } = this;
+      const refused = () => this.#tell('refused');
+      void layer.ask('attach', { src, partition }).then((guest) => {
+        if (guest === undefined) return refused();
+        if (life !== this.#life) return layer.ask('detached', guest); // it left the document meanwhile
+        this.#guest = guest;
+        elements.set(guest, this);
+        const frame = createFrame(guest, partition);
+        frame.src = firstAddress(guest);
+        this.#root.replaceChildren(frame);
+        if (this.src !== src) void layer.ask('navigate', guest, this.src);
+        return undefined;
+      }, refused);
+    }
+
+    disconnectedCallback(): void {
+      this.#life++;
+      this.#root.replaceChildren();
+      this.state = fresh();
+      const guest = this.#guest;
+      if (guest === undefined) return;
+      this.#guest = undefined;
+      elements.delete(guest);
+      frames.delete(guest);
+      void layer.ask('detached', guest);
+    }
+
+    attributeChangedCallback(_name: string, before: string | null, now: string | null): void {
+      if (this.#guest !== undefined && now && now !== before) void layer.ask('navigate', this.#guest, now);
+    }
+
+    reload(): void {
+      if (this.#guest !== undefined) frames.get(this.#guest)?.reload();
+    }
+    stop(): void {
+      this.#step('stop');
+    }
+    back(): void {
+      this.#step('back');
+    }
+    forward(): void {
+      this.#step('forward');
+    }
+    send(channel: string, ...args: unknown[]): void {
+      if (this.#guest !== undefined) void layer.ask('tell', this.#guest, channel, args);
+    }
+
+    report(event: string, state: Partial<GuestState>, detail?: unknown): void {
+      Object.assign(this.state, state);
+      this.#tell(event, detail);
+    }
+
+    #step(way: 'back' | 'forward' | 'stop'): void {
+      if (this.#guest !== undefined) void layer.ask('step', this.#guest, way);
+    }
+    #tell(event: string, detail?: unknown): void {
+      this.dispatchEvent(new CustomEvent(event, { detail }));
+    }
+  }
+  customElements.define('qor-guest', Guest);
+
+  // Pages that the main process made. They lie over the document, under its menus and dialogs.
+  function createView(guest: number, partition: string): ControlledFrame {
+    const holder = document.createElement('div');
+    holder.dataset.qorView = String(guest);
+    holder.style.cssText = 'position: fixed; z-index: 30; overflow: hidden';
+    const frame = createFrame(guest, partition);
+    frame.style.position = 'absolute';
+    holder.append(frame);
+    views.set(guest, holder);
+    placeView(guest, null);
+    document.documentElement.append(holder);
+    return frame;
+  }
+
+  function placeView(guest: number, placement: Placement | null): void {
+    const holder = views.get(guest);
+    const frame = frames.get(guest);
+    if (!holder || !frame) return;
+    holder.inert = !placement;
+    // Hidden this way a page goes on painting at full speed, and pictures of it can be taken.
+    holder.style.filter = placement ? '' : 'opacity(0)';
+    holder.style.pointerEvents = placement ? '' : 'none';
+    if (!placement) return void Object.assign(holder.style, { left: '0', top: '0', width: '1024px', height: '768px' });
+    const { bounds, clip, radius } = placement;
+    // The document may be zoomed, and places are given in the window's own pixels.
+    const zoom = Number(getComputedStyle(document.documentElement).zoom) || 1;
+    const px = (value: number) => `${value / zoom}px`;
+    const box = ({ x, y, width, height }: typeof bounds) => ({
+      left: px(x),
+      top: px(y),
+      width: px(width),
+      height: px(height),
+    });
+    Object.assign(holder.style, box(clip), { borderRadius: px(radius) });
+    Object.assign(frame.style, box({ ...bounds, x: bounds.x - clip.x, y: bounds.y - clip.y }));
+  }
+
+  const orders: { [O in keyof PageOrders]: (...args: Parameters<PageOrders[O]>) => unknown } = {
+    report: (guest, event, state, detail) => elements.get(guest)?.report(event, state, detail),
+    reload: (guest) => frames.get(guest)?.reload(),
+    zoom: (guest, factor) => frames.get(guest)?.setZoom(factor),
+    mute: (guest, muted) => frames.get(guest)?.setAudioMuted(muted),
+    clearData: (guest) => frames.get(guest)?.clearData({ since: 0 }, EVERYTHING),
+    createView(guest, partition) {
+      createView(guest, partition).src = firstAddress(guest);
+    },
+    placeView,
+    removeView(guest) {
+      views.get(guest)?.remove();
+      views.delete(guest);
+      frames.delete(guest);
+    },
+  };
+  layer.serve((order, ...args) => (orders[order] as (...args: unknown[]) => unknown)(...args));
+}

@@ -1,0 +1,107 @@
+// Runs in an isolated world of every frame of a guest, and reports what the protocol does not: the user's input, the cursor,
+// the context menu, the focus and the icons. A guest's own bridge, if it has one, speaks through `guestLink`.
+import type { GuestLink } from '../../shared/guest-element.ts';
+import type { FromPage, GuestNews, ToPage } from '../link-messages.ts';
+import { browserWire as wire } from './browser-wire.ts';
+
+interface World {
+  __qorHost: (text: string) => void;
+  __qorReceive: (text: string) => void;
+  guestLink: GuestLink;
+}
+const world = globalThis as unknown as World;
+const report = world.__qorHost;
+const post = (message: FromPage) => report(wire.encode(message));
+const tell = (news: GuestNews) => post(['guest', news]);
+
+const listeners = new Map<string, Set<(...args: any[]) => void>>();
+world.__qorReceive = (text) => {
+  for (const message of wire.decode(text) as ToPage[])
+    if (message[0] === 'event') for (const listener of [...(listeners.get(message[1]) ?? [])]) listener(...message[2]);
+};
+world.guestLink = {
+  send: (channel, ...args) => post(['send', channel, args]),
+  on(channel, listener) {
+    const set = listeners.get(channel) ?? new Set();
+    listeners.set(channel, set.add(listener));
+    return () => void set.delete(listener);
+  },
+};
+
+const NOT_TYPED = /^(button|submit|reset|checkbox|radio|range|color|file|image)$/;
+const takesText = (node: Element): boolean =>
+  (node as HTMLElement).isContentEditable ||
+  node instanceof HTMLTextAreaElement ||
+  (node instanceof HTMLInputElement && !NOT_TYPED.test(node.type));
+
+function isOverText(x: number, y: number): boolean {
+  const node = document.caretPositionFromPoint(x, y)?.offsetNode;
+  if (node?.nodeType !== Node.TEXT_NODE) return false;
+  const range = document.createRange();
+  range.selectNodeContents(node);
+  return [...range.getClientRects()].some((b) => x >= b.left && x <= b.right && y >= b.top && y <= b.bottom);
+}
+
+function cursorAt(target: Element, x: number, y: number): string {
+  const { cursor } = getComputedStyle(target);
+  if (cursor !== 'auto') return cursor;
+  if (target.closest('a[href]')) return 'pointer';
+  return takesText(target) || isOverText(x, y) ? 'text' : 'default';
+}
+
+let shownCursor = '';
+function watchInput(event: Event): void {
+  if (!event.isTrusted) return;
+  const { type } = event;
+  const { clientX: x, clientY: y, button, twist, buttons } = event as Partial<PointerEvent>;
+  const target = event.composedPath()[0];
+  if (type === 'pointermove' && target instanceof Element) {
+    const cursor = cursorAt(target, x ?? 0, y ?? 0);
+    if (cursor !== shownCursor) tell({ kind: 'cursor', cursor: (shownCursor = cursor) });
+  }
+  if (type !== 'pointermove' || buttons)
+    tell({ kind: 'input', type, x: x ?? 0, y: y ?? 0, button, twist, key: (event as KeyboardEvent).key });
+}
+const INPUT = ['pointermove', 'pointerdown', 'pointerup', 'wheel', 'touchstart', 'touchend', 'keydown'];
+for (const type of INPUT) addEventListener(type, watchInput, { capture: true, passive: true });
+
+addEventListener('contextmenu', (event) => {
+  if (event.defaultPrevented || !event.isTrusted) return; // the page shows a menu of its own
+  const target = event.composedPath()[0];
+  if (!(target instanceof Element)) return;
+  event.preventDefault();
+  const isEditable = takesText(target);
+  const menu = {
+    x: event.clientX,
+    y: event.clientY,
+    isEditable,
+    selectionText: String(getSelection()),
+    linkURL: target.closest<HTMLAnchorElement>('a[href]')?.href ?? '',
+    srcURL: target instanceof HTMLImageElement || target instanceof HTMLMediaElement ? target.currentSrc : '',
+    canCut: document.queryCommandEnabled('cut'),
+    canCopy: document.queryCommandEnabled('copy'),
+    canPaste: isEditable,
+  };
+  tell({ kind: 'menu', menu });
+});
+
+if (top === self) {
+  for (const type of ['focus', 'blur'])
+    addEventListener(type, () => tell({ kind: 'focus', focused: document.hasFocus() }));
+  let known = '';
+  const readIcons = () => {
+    const icons = [...document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i][href]')].map(({ href }) => href);
+    if (!icons.length && /^https?:$/.test(location.protocol)) icons.push(new URL('/favicon.ico', location.href).href);
+    if (known === (known = icons.join(' '))) return;
+    tell({ kind: 'favicons', favicons: icons });
+  };
+  addEventListener('DOMContentLoaded', () => {
+    readIcons();
+    if (document.head)
+      new MutationObserver(readIcons).observe(document.head, {
+        childList: true,
+        attributeFilter: ['href', 'rel'],
+        subtree: true,
+      });
+  });
+}

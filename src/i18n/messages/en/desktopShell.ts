@@ -1,0 +1,18 @@
+export default {
+  'desktopShell.undo': 'Undo',
+  'desktopShell.redo': 'Redo',
+  'desktopShell.cut': 'Cut',
+  'desktopShell.copy': 'Copy',
+  'desktopShell.paste': 'Paste',
+  'desktopShell.selectAll': 'Select all',
+  'desktopShell.ok': 'OK',
+  'desktopShell.cancel': 'Cancel',
+  'desktopShell.choose': 'Choose',
+  'desktopShell.save': 'Save',
+  'desktopShell.replace': 'Replace',
+  'desktopShell.fileExists': '"{name}" already exists. Replace it?',
+  'desktopShell.folder': 'Folder',
+  'desktopShell.fileName': 'File name',
+  'desktopShell.parentFolder': 'Parent folder',
+  'desktopShell.pageSays': '{site} says',
+};

@@ -1,0 +1,18 @@
+export default {
+  'desktopShell.undo': '실행 취소',
+  'desktopShell.redo': '다시 실행',
+  'desktopShell.cut': '잘라내기',
+  'desktopShell.copy': '복사',
+  'desktopShell.paste': '붙여넣기',
+  'desktopShell.selectAll': '모두 선택',
+  'desktopShell.ok': '확인',
+  'desktopShell.cancel': '취소',
+  'desktopShell.choose': '선택',
+  'desktopShell.save': '저장',
+  'desktopShell.replace': '바꾸기',
+  'desktopShell.fileExists': '"{name}" 파일이 이미 있습니다. 바꿀까요?',
+  'desktopShell.folder': '폴더',
+  'desktopShell.fileName': '파일 이름',
+  'desktopShell.parentFolder': '상위 폴더',
+  'desktopShell.pageSays': '{site}의 메시지',
+};
