@@ -1,4 +1,6 @@
 import pino from 'pino';
+import { scrubDiagnosticSecrets as scrub } from '../../shared/dlp/diagnostics.ts';
+import { REDACTED_DIAGNOSTIC } from '../../shared/dlp/redaction-marker.ts';
 
 // A boot that fails is reported on screen and in the log, where its texts must not carry what the settings hold.
 export interface BootstrapFailure {
@@ -8,9 +10,7 @@ export interface BootstrapFailure {
   readonly code?: string;
 }
 
-const REDACTED = '[REDACTED:DIAGNOSTIC]';
-
-export function serializeBootstrapFailure(value: unknown, scrub: (text: string) => string): BootstrapFailure {
+export function serializeBootstrapFailure(value: unknown): BootstrapFailure {
   const record = (fields: BootstrapFailure): BootstrapFailure => Object.assign(Object.create(null), fields);
   try {
     const error =
@@ -24,6 +24,6 @@ export function serializeBootstrapFailure(value: unknown, scrub: (text: string) 
       ...(typeof code === 'string' && { code: scrub(code) }),
     });
   } catch {
-    return record({ name: 'Error', message: REDACTED, stack: REDACTED });
+    return record({ name: 'Error', message: REDACTED_DIAGNOSTIC, stack: REDACTED_DIAGNOSTIC });
   }
 }

@@ -105,22 +105,22 @@ test('a shortcut of a source build goes only when it takes the notifications of 
   assert.throws(() => removeStaleDevelopmentShortcut(shortcuts(() => assert.fail('locked'))), /Cannot read C:\\Data/);
 });
 
-const scrub = (text: string) => text.replaceAll('secret', '***');
 for (const [name, thrown, expected] of [
-  ['a text', 'a secret', { name: 'Error', message: 'a ***' }],
+  ['a text', 'pwd: abc', { name: 'Error', message: 'pwd: [REDACTED:TOKEN]' }],
   ['a number', 5, { name: 'Error', message: 'Unknown bootstrap failure' }],
-  ['a coded error', new CodedError('no-secret', 'x'), { name: 'CodedError', message: 'x', code: 'no-***' }],
+  ['a coded error', new CodedError('no-home', 'x'), { name: 'CodedError', message: 'x', code: 'no-home' }],
   ['a code that is no text', Object.assign(new Error('x'), { code: 7 }), { name: 'Error', message: 'x' }],
 ] as const) {
   test(`a boot failure is reported for ${name}`, () => {
-    const { stack, ...rest } = serializeBootstrapFailure(thrown, scrub);
+    const { stack, ...rest } = serializeBootstrapFailure(thrown);
     assert.deepEqual(rest, expected);
     assert.ok(stack);
   });
 }
 
-test('a boot failure that cannot be scrubbed tells nothing', () => {
-  const failure = serializeBootstrapFailure(new Error('secret'), () => assert.fail('broken'));
+test('a boot failure that cannot be read tells nothing', () => {
+  const broken = Object.defineProperty(new Error(), 'message', { get: () => assert.fail('broken') });
+  const failure = serializeBootstrapFailure(broken);
   assert.equal(failure.message, '[REDACTED:DIAGNOSTIC]');
   assert.equal(Object.getPrototypeOf(failure), null);
 });

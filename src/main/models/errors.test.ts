@@ -63,9 +63,10 @@ test('what a failure says of itself is collected, without the query of its addre
 
 test('no secret is left in what is shown, whatever its length', () => {
   const key = 'short-key-1';
-  const raw = `refused ${key}, "Authorization: Bearer abcdefgh12", org-9_x, ${'t'.repeat(48)} at /v1?key=AIzaXY`;
-  const shown =
-    'refused [redacted-token], "Authorization: Bearer [redacted-token]", org-***, [redacted-token] at /v1?key=[redacted-token]';
+  const raw = `refused ${key}, org-9_x, ${'t'.repeat(48)} at https://me:pass@a.example/v1?key=AIzaXY, max_tokens: 9000 > 8192
+"Authorization: Bearer abcdefgh12"`;
+  const shown = `refused [redacted-token], org-***, [redacted-token] at https://[REDACTED:CREDENTIALS]@a.example/v1?key=[redacted-token] max_tokens: 9000 > 8192
+"Authorization: [REDACTED:TOKEN]`;
   assert.equal(sanitizeMessage(raw, [key]), shown);
   const { rawError, userMessage } = classifyProviderError(raw, [key]);
   assert.equal(rawError, shown);

@@ -1,3 +1,4 @@
+import { scrubDiagnosticSecrets } from '../../shared/dlp/diagnostics.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import { t } from '../../i18n/runtime.ts';
 import { isContextOverflowError } from '../conversation/history/context-overflow.ts';
@@ -146,15 +147,20 @@ function seconds(value: unknown): number | undefined {
 
 const SHORTEST_SECRET = 6;
 
+// "max_tokens: 9000" is a count, and tells the user what to change. A joiner inside the word keeps it from being taken for
+// the name of a secret.
+const TOKEN_COUNT = /(?<=t)(?=okens["']?\s*[:=]\s*\d{1,9}\b)/gi;
+const JOINER = '\u2060';
+
 /** An endpoint may repeat what it was sent, so the route's own key goes first, whatever its length. */
 export function sanitizeMessage(message: string, secrets: readonly string[] = []): string {
   let masked = message;
   for (const secret of secrets) {
     if (secret.length >= SHORTEST_SECRET) masked = masked.replaceAll(secret, '[redacted-token]');
   }
-  return masked
-    .replace(/\b(bearer|basic)\s+[\w.~+/=-]{8,}/gi, '$1 [redacted-token]')
-    .replace(/([?&](?:key|api_key|access_token|token)=)[^&\s"']+/gi, '$1[redacted-token]')
+  return scrubDiagnosticSecrets(masked.replace(TOKEN_COUNT, JOINER))
+    .replaceAll(JOINER, '')
+    .replace(/([?&]key=)[^&\s"']+/gi, '$1[redacted-token]')
     .replace(/\borg-[\w-]+/g, 'org-***')
     .replace(/\b[\w-]{48,}\b/g, '[redacted-token]')
     .slice(0, 500);

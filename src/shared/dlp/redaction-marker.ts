@@ -9,7 +9,7 @@ export const REDACTED_DIAGNOSTIC = '[REDACTED:DIAGNOSTIC]';
 const MARKER = String.raw`\[REDACTED:[A-Z_]+\]`;
 const ANY_MARKER = new RegExp(MARKER);
 const EVERY_MARKER = new RegExp(MARKER, 'g');
-const MARKER_HERE = new RegExp(MARKER, 'y');
+const REDACTION_MARKER = new RegExp(MARKER, 'y');
 
 export function hasRedaction(text: string): boolean {
   return ANY_MARKER.test(text);
@@ -21,6 +21,6 @@ export function withoutRedactions(text: string): string {
 
 /** Where the marker that begins at the index ends, or -1 when none begins there. */
 export function redactionEndAt(text: string, start: number): number {
-  MARKER_HERE.lastIndex = start;
-  return MARKER_HERE.test(text) ? MARKER_HERE.lastIndex : -1;
+  REDACTION_MARKER.lastIndex = start;
+  return REDACTION_MARKER.test(text) ? REDACTION_MARKER.lastIndex : -1;
 }
