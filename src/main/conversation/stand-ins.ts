@@ -4,13 +4,7 @@ import type {
   ManualCompactOptions,
   ManualCompactResult,
   PreflightOptions,
-  ProjectOptions,
   RequestProjectionContext,
-  RootRevocationOptions,
-  RootRevocationResult,
-  SessionBranchResult,
-  SessionResumeResult,
-  SessionTransitionLease,
   ToolExecutorPort,
   ToolRegistryPort,
   ToolUse,
@@ -19,7 +13,6 @@ import type {
   TurnResult,
 } from './contracts.ts';
 import type { ConversationLoop } from './conversation-loop.ts';
-import type { SessionKind } from './loop-state.ts';
 
 // A conversation can talk before there is anybody to run its tools. No tool is offered then; a call that comes all the
 // same is refused, never run.
@@ -51,52 +44,6 @@ const missing = (what: string): never => {
   throw new CodedError('not-available', `This host cannot ${what}.`);
 };
 
-export const newConversation = async (
-  _loop: ConversationLoop,
-  _kind?: SessionKind,
-  _project?: ProjectOptions,
-  _lease?: SessionTransitionLease,
-): Promise<void> => missing('leave a session for a new one');
-
-export const loadSession = async (
-  _loop: ConversationLoop,
-  _sessionId: string,
-  _lease?: SessionTransitionLease,
-): Promise<boolean> => missing('load a session');
-
-export const resumeSession = async (
-  _loop: ConversationLoop,
-  _sessionId: string,
-  _lease?: SessionTransitionLease,
-): Promise<SessionResumeResult> => missing('resume a session');
-
-export const startRoutineConversation = async (
-  _loop: ConversationLoop,
-  _routineId: string,
-  _title: string,
-  _firedAt?: string,
-  _lease?: SessionTransitionLease,
-): Promise<string> => missing('start a routine session');
-
-export const branchFromCheckpoint = async (
-  _loop: ConversationLoop,
-  _compactNum: number,
-): Promise<SessionBranchResult> => missing('branch a session');
-
-export const listSessions = (_loop: ConversationLoop, _limit?: number): { id: string; modifiedAt: Date }[] => [];
-
-export const revokeWorkspaceRoot = (
-  _loop: ConversationLoop,
-  _root: string,
-  _options?: RootRevocationOptions,
-): RootRevocationResult => missing('take a folder away from a session');
-
-export const wouldWorkspaceRootRemovalAbortTurn = (
-  _loop: ConversationLoop,
-  _root: string,
-  _options?: RootRevocationOptions,
-): boolean => missing('tell what depends on a folder');
-
 export const handleSlashCommand = async (
   _loop: ConversationLoop,
   _name: string,
@@ -119,16 +66,3 @@ export const runPreflightGuard = async (
   _callbacks?: TurnCallbacks,
   _options?: PreflightOptions,
 ): Promise<boolean> => false;
-
-export interface InstructionLayer {
-  relativePath: string;
-  content: string;
-  truncated: boolean;
-}
-
-export const discoverDirectoryInstructions = (
-  _projectRoot: string,
-  _targetPath: string,
-  _attached: ReadonlySet<string>,
-  _options: { gitIgnoreVerdicts?: Map<string, boolean> },
-): InstructionLayer[] => [];

@@ -125,9 +125,9 @@ export class TurnJournal implements TurnJournalPort {
 
   #onAppend(row: ChatMessage): void {
     const endedId = row.role === 'assistant' ? this.roundEnded() : undefined;
-    void this.#appendProgress().then(() => {
-      if (this.#isSaved && endedId !== undefined && row.meta?.messageId !== endedId) this.#clearPartial(endedId);
-    });
+    const isAnotherRow = endedId !== undefined && row.meta?.messageId !== endedId;
+    void this.#appendProgress();
+    if (isAnotherRow) this.#clearPartial(endedId);
   }
 
   #appendProgress(): Promise<void> {
@@ -159,7 +159,7 @@ export class TurnJournal implements TurnJournalPort {
 
   #clearPartial(rowId: string): void {
     void this.#write('turn partial clear failed: %s', async () => {
-      if (this.#partialId !== rowId) return;
+      if (!this.#isSaved || this.#partialId !== rowId) return;
       await this.#store.writeTurnPartial(this.#sessionId, this.startedAt);
       this.#partialId = undefined;
     });

@@ -29,6 +29,8 @@ export interface SessionArtifacts {
   loadToolOutputArtifact(sessionId: string, toolUseId: string, capture: OutputCaptureMeta): string | null;
   /** The saved file refers to these captures; any other one that no saved file refers to may go. */
   cleanupToolOutputArtifacts(sessionId: string, keep: ReadonlySet<string>): void;
+  /** Output that the messages refer to is copied, so that a fork can read it too. */
+  copyToolOutputArtifacts(sourceId: string, targetId: string, messages: readonly ChatMessage[]): void | Promise<void>;
   /** A snapshot refers to them from now on. */
   markCapturesPublished(sessionId: string, captureIds: ReadonlySet<string>): void;
 }

@@ -98,7 +98,7 @@ export class SessionList {
   }
 
   #toEntry({ id, modifiedAt, size }: StoredTranscript, metadata: SessionMetadata): SessionListEntry {
-    const summary = size > SUMMARY_BYTES ? tooLarge(id, metadata) : this.#summary(id);
+    const summary = size > SUMMARY_BYTES ? tooLarge(id, metadata) : this.#summary(id, metadata);
     const { sessionKind = 'main', originSessionId, routineTitle, title, subAgentTitle } = metadata;
     const workBoardItemId = sessionKind === 'subagent' ? parseWorkBoardOriginSessionId(originSessionId) : null;
     const { routineId, routineFiredAt, projectRoot, projectName, paneTabId, parentSessionId } = metadata;
@@ -107,7 +107,7 @@ export class SessionList {
       id,
       modifiedAt,
       sessionKind,
-      title: deriveSessionTitle({ sessionId: id, title: title ?? subAgentTitle ?? summary.title, routineTitle }, t),
+      title: deriveSessionTitle({ sessionId: id, title: title ?? subAgentTitle ?? summary.title }, t),
       preview: summary.preview,
       ...(workBoardItemId !== null && { workBoardItemId }),
       ...(isSafeSessionId(originSessionId) && { originSessionId }),
@@ -127,11 +127,11 @@ export class SessionList {
     };
   }
 
-  #summary(id: string): SessionSummary {
+  #summary(id: string, { routineTitle }: SessionMetadata): SessionSummary {
     try {
-      return summarizeTranscript(id, readFileSync(this.#folders.transcript(id), 'utf8'));
+      return summarizeTranscript(id, readFileSync(this.#folders.transcript(id), 'utf8'), routineTitle);
     } catch {
-      return summarizeTranscript(id, ''); // removed or locked since it was listed
+      return summarizeTranscript(id, '', routineTitle); // removed or locked since it was listed
     }
   }
 }

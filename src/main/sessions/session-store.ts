@@ -108,6 +108,16 @@ export class SessionStore {
     return this.#options.artifacts?.loadToolOutputArtifact(sessionId, toolUseId, capture) ?? null;
   }
 
+  /** For a new session made of these messages, before it is saved. */
+  async copyToolOutputArtifacts(sourceId: string, targetId: string, messages: readonly ChatMessage[]): Promise<void> {
+    await this.#options.artifacts?.copyToolOutputArtifacts(sourceId, targetId, messages);
+  }
+
+  /** Whatever was saved up to now is in the file when this answers. */
+  whenSaved(sessionId: string): Promise<void> {
+    return this.#transcripts.whenSaved(sessionId);
+  }
+
   // The running turn
 
   async beginTurnJournal(sessionId: string, startedAt: number): Promise<void> {

@@ -108,6 +108,10 @@ export class Transcripts {
     }
   }
 
+  whenSaved(sessionId: string): Promise<void> {
+    return this.#locked(sessionId, () => undefined);
+  }
+
   /** Runs the removal when nobody writes the transcript. */
   async remove(sessionId: string, removal: (transcript: string) => void | Promise<void>): Promise<void> {
     await this.#locked(sessionId, async () => {
