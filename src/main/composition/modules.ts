@@ -4,6 +4,7 @@ import { settings } from './slots/settings.ts';
 import { memory } from './slots/memory.ts';
 import { tools } from './slots/tools.ts';
 import { auditNotifications } from './slots/audit-notifications.ts';
+import { homeNotices } from './slots/home-notices.ts';
 import { privacySwitch } from './slots/privacy-switch.ts';
 import { sandbox } from './slots/sandbox.ts';
 import { permissions } from './slots/permissions.ts';
@@ -32,6 +33,7 @@ export const modules: readonly CompositionModule[] = [
   memory,
   tools,
   auditNotifications,
+  homeNotices,
   privacySwitch,
   sandbox,
   permissions,

@@ -98,8 +98,12 @@ export function seedHomeDocument(seeding: Seeding, name: string, options: SeedOp
   if (!packaged) return;
   const path = join(seeding.home, name);
   const current = readCurrent(path, name);
-  if (current === 'missing') create(seeding, name, path, packaged);
-  else if (current && options.upgradePolicy === 'marker' && !current.equals(packaged)) {
+  if (current === 'missing') return create(seeding, name, path, packaged);
+  if (!current) return;
+  if (current.equals(packaged)) {
+    const digest = sha256Hex(packaged);
+    if (!seeding.offered.get(name)?.includes(digest)) seeding.offers.set(name, digest);
+  } else if (options.upgradePolicy === 'marker') {
     try {
       upgrade(seeding, name, { path, current, packaged }, options);
     } catch (error) {

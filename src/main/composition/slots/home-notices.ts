@@ -1,0 +1,27 @@
+import { errorMessageOf } from '../../../shared/error-message.ts';
+import { notifyHomeOutcome, type NoticeContext } from '../../home/home-notices.ts';
+import type { HomeOutcome } from '../../home/home-preconditions.ts';
+import { createLogger } from '../../logging/logger.ts';
+import type { CompositionModule } from '../module.ts';
+
+declare module '../service-map.ts' {
+  interface BootGivens {
+    // What the home's preconditions found and changed, still to be told to the user.
+    readonly homeOutcome?: HomeOutcome;
+  }
+}
+
+const log = createLogger('home');
+
+// The home is settled before there is anything that could show a notice.
+export const homeNotices: CompositionModule = {
+  name: 'home-notices',
+  boot(context) {
+    const { notificationService } = context as { notificationService?: Pick<NoticeContext, 'deliver'> };
+    if (!context.homeOutcome || !notificationService) return;
+    const deliver: NoticeContext['deliver'] = (notice) => notificationService.deliver(notice);
+    notifyHomeOutcome(context.homeOutcome, { isDesktop: context.mode === 'desktop', deliver }).catch((error: unknown) =>
+      log.warn('boot: a notice about the home was not shown: %s', errorMessageOf(error)),
+    );
+  },
+};

@@ -1,0 +1,92 @@
+import { basename } from 'node:path';
+import { t } from '../../i18n/runtime.ts';
+import { errorMessageOf } from '../../shared/error-message.ts';
+import { createLogger } from '../logging/logger.ts';
+import type { ConfigTrustBoot } from './config-trust.ts';
+import type { QorHomeRefusal } from './home-errors.ts';
+import type { HomeOutcome } from './home-preconditions.ts';
+import { PRESERVED_PREFIX } from './legacy-cleanup.ts';
+import type { QorHomePrivacyResult } from './privacy-result.ts';
+import { QOR_HOME_RUNTIME_DIRECTORY } from './qor-home.ts';
+import { windowsHomeBackend } from './windows-backend.ts';
+
+// What the start found out or changed in the home is told once there is somebody to tell it to.
+const log = createLogger('home');
+
+export interface SystemNotice {
+  readonly kind: 'system';
+  readonly title: string;
+  readonly body: string;
+  readonly bypassFocusGate: true;
+}
+
+export interface NoticeContext {
+  readonly isDesktop: boolean;
+  readonly deliver: (notice: SystemNotice) => { readonly accepted: boolean } | Promise<{ readonly accepted: boolean }>;
+}
+
+export async function notifyHomeOutcome(outcome: HomeOutcome, context: NoticeContext): Promise<void> {
+  await notifyConfigurationPreserved(outcome.diagnostics, context);
+  await notifyHomeBoundaryRepairs(outcome.privacy, context);
+  await notifyHomeContentPending(outcome.trust, context);
+}
+
+async function tell(context: NoticeContext, title: string, body: string): Promise<boolean> {
+  if (!context.isDesktop) return false;
+  return (await context.deliver({ kind: 'system', title, body, bypassFocusGate: true })).accepted;
+}
+
+export async function notifyConfigurationPreserved(
+  diagnostics: readonly string[],
+  context: NoticeContext,
+): Promise<void> {
+  for (const text of diagnostics.filter((line) => line.startsWith(PRESERVED_PREFIX))) {
+    const path = text.slice(PRESERVED_PREFIX.length);
+    const body = t('homePrivacy.configurationPreserved', { file: basename(path), path });
+    await tell(context, t('homePrivacy.configurationPreservedTitle'), body);
+  }
+}
+
+export async function notifyHomeBoundaryRepairs(privacy: QorHomePrivacyResult, context: NoticeContext): Promise<void> {
+  if (privacy.enforcement === 'posix-mode') return;
+  const title = t('homePrivacy.boundaryRepairedTitle');
+  for (const path of privacy.repairs ?? []) {
+    if (path === privacy.home) {
+      log.warn('boot: QOR_HOME root repaired: %s', path);
+      await tell(context, title, t('homePrivacy.rootRepaired'));
+      continue;
+    }
+    const isRuntime = basename(path) === QOR_HOME_RUNTIME_DIRECTORY;
+    const body = isRuntime ? t('homePrivacy.runtimeReset') : t('homePrivacy.boundaryRepaired');
+    log.warn('boot: %s: %s', path, body);
+    if (await tell(context, title, body)) acknowledge(privacy.home, path);
+  }
+}
+
+// Until then the next start tells it again.
+function acknowledge(home: string, path: string): void {
+  try {
+    windowsHomeBackend()?.acknowledgeRepair(home, path);
+  } catch (error) {
+    log.warn('boot: repair notice remains pending: %s', errorMessageOf(error));
+  }
+}
+
+export async function notifyHomeContentPending(trust: ConfigTrustBoot, context: NoticeContext): Promise<void> {
+  if (!trust.pending) return;
+  const unavailable = 'unavailable' in trust ? trust.unavailable : undefined;
+  const cause = unavailable ?? ('state' in trust ? trust.state : '');
+  log.warn('boot: Qor folder content is not trusted until it is reviewed: %s', cause);
+  await tell(context, t('homePrivacy.contentPendingTitle'), pendingText(unavailable));
+}
+
+function pendingText(unavailable: QorHomeRefusal | undefined): string {
+  switch (unavailable) {
+    case 'recovery':
+      return t('homePrivacy.configurationRecovery');
+    case 'permissions':
+      return t('homePrivacy.contentRefused');
+    case undefined:
+      return t('homePrivacy.contentPending');
+  }
+}
