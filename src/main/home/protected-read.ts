@@ -15,7 +15,7 @@ import {
   isSameConfigurationBoundary,
   readFolders,
   resolveConfigurationBoundary,
-  type ConfigurationBoundary,
+  type ConfigurationBoundaryRecord,
   type ReadState,
 } from './windows-configuration-boundary.ts';
 
@@ -114,7 +114,7 @@ function readOnWindows(windows: WindowsHomeBackend, path: string, state: ReadSta
 
 function readInBoundary(
   windows: WindowsHomeBackend,
-  boundary: ConfigurationBoundary,
+  boundary: ConfigurationBoundaryRecord,
   handles: PinnedHandles | undefined,
   state: ReadState,
 ): Buffer | undefined {
@@ -137,7 +137,7 @@ function readInBoundary(
   }
 }
 
-function isStillTheSame(windows: WindowsHomeBackend, boundary: ConfigurationBoundary): boolean {
+function isStillTheSame(windows: WindowsHomeBackend, boundary: ConfigurationBoundaryRecord): boolean {
   const [now] = windows.readFacts([boundary.path]);
   return (
     now !== undefined &&

@@ -19,7 +19,7 @@ interface Identity {
 
 type FolderFacts = readonly [root: WindowsPathFacts, directory: WindowsPathFacts];
 
-export interface ConfigurationBoundary {
+export interface ConfigurationBoundaryRecord {
   readonly path: string;
   readonly root: string;
   readonly directory: string;
@@ -36,7 +36,7 @@ export interface ReadState {
   present: boolean;
 }
 
-const boundaries = new Map<string, ConfigurationBoundary>();
+const boundaries = new Map<string, ConfigurationBoundaryRecord>();
 
 export const isBoundaryKnown = (path: string): boolean => boundaries.has(keyOf(path));
 
@@ -53,7 +53,7 @@ export function resolveConfigurationBoundary(
   windows: WindowsHomeBackend,
   file: string,
   state: ReadState,
-): { readonly boundary: ConfigurationBoundary; readonly handles?: PinnedHandles } {
+): { readonly boundary: ConfigurationBoundaryRecord; readonly handles?: PinnedHandles } {
   const path = resolve(file);
   const known = boundaries.get(keyOf(path));
   if (known) {
@@ -66,7 +66,15 @@ export function resolveConfigurationBoundary(
   return { boundary };
 }
 
-function evidenceOf({ path, root, directory, isDirectoryProtected, folders, file, judged }: ConfigurationBoundary) {
+function evidenceOf({
+  path,
+  root,
+  directory,
+  isDirectoryProtected,
+  folders,
+  file,
+  judged,
+}: ConfigurationBoundaryRecord) {
   const entries: PinnedEntry[] = [{ path: root, facts: folders[0], changeTimeRequired: judged[0] !== undefined }];
   if (isDirectoryProtected) {
     entries.push({ path: directory, facts: folders[1], changeTimeRequired: judged[1] !== undefined });
@@ -74,7 +82,7 @@ function evidenceOf({ path, root, directory, isDirectoryProtected, folders, file
   return [...entries, { path, facts: file, changeTimeRequired: true }];
 }
 
-function judge(windows: WindowsHomeBackend, path: string, known: ConfigurationBoundary | undefined) {
+function judge(windows: WindowsHomeBackend, path: string, known: ConfigurationBoundaryRecord | undefined) {
   const home = configurationHomeForFile(path);
   const directory = dirname(path);
   const root = home ?? directory;
@@ -97,7 +105,7 @@ function judge(windows: WindowsHomeBackend, path: string, known: ConfigurationBo
   if (isDirectoryProtected && !windows.isProtectedOwnerOnly(directoryFacts)) {
     throw new Error('Configuration boundary protection is unverified');
   }
-  const boundary: ConfigurationBoundary = {
+  const boundary: ConfigurationBoundaryRecord = {
     path,
     root,
     directory,
@@ -141,7 +149,7 @@ const isIdentified = ({ volumeSerialNumber, fileIndex }: WindowsPathFacts): bool
 /** The same folders with the same access lists; what merely happened in them is taken over into the record. */
 export function isSameConfigurationBoundary(
   windows: WindowsHomeBackend,
-  boundary: ConfigurationBoundary,
+  boundary: ConfigurationBoundaryRecord,
   facts: FolderFacts,
 ): boolean {
   const identityOf = (folders: FolderFacts) =>
@@ -169,7 +177,7 @@ export function isSameConfigurationBoundary(
 
 export const readFolders = (
   windows: WindowsHomeBackend,
-  { root, directory }: Pick<ConfigurationBoundary, 'root' | 'directory'>,
+  { root, directory }: Pick<ConfigurationBoundaryRecord, 'root' | 'directory'>,
 ): FolderFacts => windows.readFacts([root, directory]) as unknown as FolderFacts;
 
 /** After a change of our own in a folder only that folder may show another change time. */
