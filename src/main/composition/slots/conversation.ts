@@ -2,6 +2,7 @@ import {
   type ConversationSurfaceRuntime,
   createConversationSurfaceRuntime,
 } from '../../conversation/events/surface-runtime.ts';
+import { abortRunningTurns } from '../../conversation/running-turns.ts';
 import type { CompositionModule } from '../module.ts';
 
 declare module '../service-map.ts' {
@@ -11,7 +12,11 @@ declare module '../service-map.ts' {
   }
 }
 
+/** What an interrupted turn still has to save takes a moment; the rest of the shutdown needs its time too. */
+const INTERRUPTED_TURNS_MS = 3_000;
+
 export const conversation: CompositionModule = {
   name: 'conversation',
   boot: () => ({ conversationSurfaceRuntime: createConversationSurfaceRuntime() }),
+  shutdown: { 'running-turns': ({ urgent }) => abortRunningTurns(urgent ? 0 : INTERRUPTED_TURNS_MS) },
 };
