@@ -1,8 +1,10 @@
 import { relative } from 'node:path';
+import { errorMessageOf } from '../../shared/error-message.ts';
 import { createLogger } from '../logging/logger.ts';
 import { enforceQorHomePrivacy } from './boot-enforcement.ts';
 import { configTrust } from './config-trust-boot.ts';
 import type { ConfigTrustBoot } from './config-trust.ts';
+import { qorHomeConfigurationDirectory } from './configuration-directory.ts';
 import { QorHomeBoundaryError } from './home-errors.ts';
 import { qorHomeBoundaryFailure, setQorHomePrivacyAtBoot } from './home-privacy.ts';
 import { setQorHomeConfigurationRefusedAtBoot } from './home-refusal.ts';
@@ -47,10 +49,20 @@ function settlePrivacy(home: string): Pick<HomeOutcome, 'privacy' | 'diagnostics
     return { privacy, diagnostics: [...own, ...enforced] };
   } catch (error) {
     if (!(error instanceof QorHomeBoundaryError)) throw error;
-    // The application still starts: only there can the user read what has to be repaired.
     const failure = qorHomeBoundaryFailure(home, error);
     setQorHomePrivacyAtBoot(failure);
     setQorHomeConfigurationRefusedAtBoot(home, 'recovery');
+    assertSettingsAreFound(home, error.path);
     return { privacy: failure, diagnostics: [failure.reason] };
+  }
+}
+
+// With its settings the application can still start and show what has to be repaired; without them only this text can.
+function assertSettingsAreFound(home: string, path: string): void {
+  try {
+    qorHomeConfigurationDirectory(home);
+  } catch (cause) {
+    const text = `Qor cannot use ${path}: ${errorMessageOf(cause)}. Move it out of ${home} and restart Qor.`;
+    throw new QorHomeBoundaryError(path, text, { cause });
   }
 }

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { errorMessageOf } from '../../shared/error-message.ts';
 import {
   isCommittedWriteError,
   OWNER_ONLY_FILE,
@@ -19,10 +20,8 @@ import { freeMarkerPath, markersOf } from './upgrade-markers.ts';
 // version is laid beside it. Nothing here can stop the boot.
 const log = createLogger('home');
 
-const warn = (problem: string, error?: unknown): void =>
-  error === undefined
-    ? log.warn(`[seed-qor-home-docs] ${problem}`)
-    : log.warn({ err: error }, `[seed-qor-home-docs] ${problem}`);
+const warn = (problem: string, ...errors: readonly unknown[]): void =>
+  log.warn('%s', [`[seed-qor-home-docs] ${problem}`, ...errors.map(errorMessageOf)].join(' '));
 
 export interface SeedResult {
   readonly seeded: string[];
