@@ -1,3 +1,13 @@
+import { AgentProfileStore } from '../../conversation/prompt/agent-profile-store.ts';
 import type { CompositionModule } from '../module.ts';
 
-export const tools: CompositionModule = { name: 'tools' };
+declare module '../service-map.ts' {
+  interface ServiceMap {
+    agentProfileStore: AgentProfileStore;
+  }
+}
+
+export const tools: CompositionModule = {
+  name: 'tools',
+  boot: () => ({ agentProfileStore: new AgentProfileStore() }),
+};
