@@ -11,4 +11,6 @@ export default {
   'pane.hiddenNeedsYou': 'A hidden pane is waiting for you',
   'pane.viewUnavailable': 'This view is not available in this version of Qor.',
   'pane.agentWorking': 'Working',
+  'pane.resizeSidebar': 'Resize sidebar',
+  'pane.showSidebar': 'Show sidebar',
 };

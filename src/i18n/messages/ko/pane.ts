@@ -11,4 +11,6 @@ export default {
   'pane.hiddenNeedsYou': '가려진 분할 창이 응답을 기다리고 있습니다',
   'pane.viewUnavailable': '이 버전의 Qor에서는 이 보기를 사용할 수 없습니다.',
   'pane.agentWorking': '작업 중',
+  'pane.resizeSidebar': '사이드바 크기 조절',
+  'pane.showSidebar': '사이드바 보기',
 };

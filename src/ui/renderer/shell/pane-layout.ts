@@ -85,6 +85,7 @@ export class PaneLayout {
   readonly #changed = new Emitter<void>();
   readonly #closed = new Emitter<string>();
   #snapshot: PaneLayoutSnapshot;
+  #canvas: HTMLElement | undefined;
 
   readonly subscribe = this.#changed.event;
   readonly onPaneClosed = this.#closed.event;
@@ -94,6 +95,19 @@ export class PaneLayout {
   }
 
   readonly getSnapshot = (): PaneLayoutSnapshot => this.#snapshot;
+
+  /** The element that the panes share. */
+  attachCanvas = (canvas: HTMLElement): (() => void) => {
+    this.#canvas = canvas;
+    return () => {
+      this.#canvas = undefined;
+    };
+  };
+
+  canvasSize = (): ElementSize => ({
+    width: this.#canvas?.clientWidth ?? 0,
+    height: this.#canvas?.clientHeight ?? 0,
+  });
 
   contentOf = (paneId: string): PaneContent => this.#snapshot.contentById.get(paneId) ?? CHAT;
 
@@ -121,7 +135,7 @@ export class PaneLayout {
     this.placeOnEdge(paneId, axis === 'row' ? 'right' : 'bottom', CHAT);
 
   /** Whether both halves of the pane would still be large enough to be resized. */
-  splitFits = (paneId: string, axis: PaneAxis, canvas: ElementSize): boolean =>
+  splitFits = (paneId: string, axis: PaneAxis, canvas = this.canvasSize()): boolean =>
     halvesFit(this.#snapshot.tree, paneId, axis, canvas);
 
   placeOnEdge = (paneId: string, edge: PaneEdge, content: PaneContent): { id: string } | null => {
@@ -157,7 +171,7 @@ export class PaneLayout {
   };
 
   /** Puts a pane beside another one, or lets the two change places. Answers whether it moved. */
-  movePane = (paneId: string, to: string, target: PaneTarget, canvas: ElementSize): boolean => {
+  movePane = (paneId: string, to: string, target: PaneTarget, canvas = this.canvasSize()): boolean => {
     const { tree } = this.#snapshot;
     if (paneId === to || !this.#has(paneId) || !this.#has(to)) return false;
     if (target !== 'center') {
@@ -171,7 +185,7 @@ export class PaneLayout {
   };
 
   /** One step by keyboard: past the neighbour on that side, or out of its row or column to that side of it. */
-  stepPane = (paneId: string, edge: PaneEdge, canvas: ElementSize): boolean => {
+  stepPane = (paneId: string, edge: PaneEdge, canvas = this.canvasSize()): boolean => {
     const { tree } = this.#snapshot;
     const neighbour = neighbourOf(tree, paneId, edge);
     if (neighbour) return this.movePane(paneId, neighbour, 'center', canvas);
@@ -241,7 +255,7 @@ function layOut(state: PaneState): PaneLayoutSnapshot {
     gutters: shownAlone ? [] : paneGutters(tree),
     canSplit: boxes.length < MAX_PANES,
     closable: several,
-    canMaximize: several,
+    canMaximize: several && (maximizedId !== undefined || !shownAlone),
   };
 }
 

@@ -1,20 +1,90 @@
+import { t } from '../../../i18n/runtime.ts';
+import type { AppSettingsPatch } from '../../../shared/app-settings.ts';
+import { formatIpcError } from '../format-ipc-error.ts';
+import { patchSettings } from '../hooks/patch-settings.ts';
+import { ConversationActions } from './conversation-actions.ts';
+import { LayoutKeeper, paneStateOf, restoreMainLayout, surfacesOf } from './layout-keeper.ts';
 import { MainSurfaces } from './main-surfaces.ts';
+import { neighboursOf } from './neighbours.ts';
 import { OverlayFireQueue } from './overlay/overlay-fire-queue.ts';
 import { PaneLayout } from './pane-layout.ts';
+import { PluginViewNavigation } from './plugin-view-navigation.ts';
 import { SideTabSinks } from './side-tab-sinks.ts';
+import { SidebarState } from './sidebar-state.ts';
 import { defineSlots } from './slot-lists.ts';
+import { SurfaceCommands } from './surface-commands.ts';
+import type { WindowServices } from './window-services.ts';
 
-export default defineSlots({
-  services: [
-    {
-      key: 'shell',
-      order: 10,
-      create: ({ browserTabs }) => ({
-        mainSurfaces: new MainSurfaces(browserTabs),
-        paneLayout: new PaneLayout(),
-        sideTabSinks: new SideTabSinks(),
-        overlayQueue: new OverlayFireQueue(),
-      }),
-    },
-  ],
-});
+function createShell(services: WindowServices): Partial<WindowServices> {
+  const { api, startSettings, browserTabs: pages } = services;
+  const others = neighboursOf(services);
+  const { system } = startSettings;
+  const restored = restoreMainLayout(system.mainLayout);
+
+  const save = (patch: AppSettingsPatch) => patchSettings(api, patch);
+  const saveQuietly = (patch: AppSettingsPatch) => {
+    save(patch).catch((error: unknown) => console.warn('[qor] the arrangement of the window was not saved:', error));
+  };
+  const notify = (severity: 'warning' | 'error', message: string) => others.notify?.({ severity, message });
+
+  const surfaces = new MainSurfaces(pages);
+  if (restored) surfacesOf(restored).forEach(surfaces.adopt);
+  const layout = new PaneLayout(restored && paneStateOf(restored));
+  layout.onPaneClosed((paneId) => {
+    const released = api.chatGroup(paneId).chatGroupRelease();
+    released.catch((error: unknown) => console.warn('[qor] a closed pane kept its conversation:', error));
+  });
+  const sinks = new SideTabSinks();
+  const projectRootOf = (paneId: string) => others.chatGroups?.read(paneId)?.currentSessionProject.projectRoot;
+
+  const conversations = new ConversationActions({
+    api,
+    layout,
+    chats: () => others.chatGroups!,
+    sessions: () => others.sessionsList?.getSnapshot().sessions ?? [],
+    refreshSessions: async () => others.sessionsList?.refreshSessions(),
+    onNoRoom: () => notify('warning', t('app.newPaneNoRoom')),
+    onFailed: ({ error, message }) => notify('error', formatIpcError(error, message)),
+  });
+  const setActiveView = (view: string) => layout.setPaneContent(layout.getSnapshot().focusedId, { view });
+  return {
+    mainSurfaces: surfaces,
+    paneLayout: layout,
+    sideTabSinks: sinks,
+    overlayQueue: new OverlayFireQueue(),
+    conversationActions: conversations,
+    surfaceCommands: new SurfaceCommands({
+      surfaces,
+      layout,
+      sinks,
+      pages,
+      conversations,
+      projectRootOf,
+      isProjectOpen: (root) =>
+        others.projects?.getSnapshot().projects.some(({ projectRoot }) => projectRoot === root) ?? false,
+      notify: (text) => notify('warning', t(text)),
+    }),
+    layoutKeeper: new LayoutKeeper(
+      {
+        layout,
+        surfaces,
+        sinks,
+        projectRootOf,
+        currentUrl: (tabId) => pages?.currentUrl(tabId),
+        save: (mainLayout) => save({ system: { mainLayout } }),
+      },
+      restored,
+    ),
+    sidebar: new SidebarState(system, saveQuietly),
+    viewNavigation: new PluginViewNavigation({
+      callPluginMethod: () => Promise.reject(new Error('No plugin can be asked yet.')),
+      refreshAuthStatus: () => {},
+      activeView: () => layout.contentOf(layout.getSnapshot().focusedId).view,
+      setActiveView,
+      pushError: (message) => notify('error', message),
+      t,
+    }),
+  };
+}
+
+export default defineSlots({ services: [{ key: 'shell', order: 10, create: createShell }] });

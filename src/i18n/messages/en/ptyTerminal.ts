@@ -1,0 +1,3 @@
+export default {
+  'ptyTerminal.mountedElsewhere': 'This terminal is shown elsewhere in this window.',
+};

@@ -1,0 +1,32 @@
+import type { ChatGroups } from './chat-groups.ts';
+import type { WindowServices } from './window-services.ts';
+
+// The stores of other parts of the window that the frame works with. Each is asked for when it is needed, since some come
+// later in the row of services.
+export interface Neighbours {
+  chatGroups: ChatGroups;
+  notify: (notice: { severity: 'info' | 'success' | 'warning' | 'error'; message: string }) => unknown;
+  sessionsList: {
+    subscribe: (listener: () => void) => () => void;
+    getSnapshot: () => { sessions: readonly SessionRowFacts[] };
+    refreshSessions: () => Promise<unknown>;
+  };
+  approvals: { subscribe: (listener: () => void) => () => void; getSnapshot: () => readonly { sessionId?: string }[] };
+  /** Which view draws the requests of a conversation. */
+  claims: {
+    subscribe: (listener: () => void) => () => void;
+    readVersion: () => number;
+    ownerOf(item: { sessionId: string }): string | null;
+  };
+  projects: { getSnapshot(): { projects: readonly { projectRoot: string }[] } };
+}
+
+export interface SessionRowFacts {
+  id: string;
+  family: string;
+  originSessionId?: string;
+  archivedAt?: unknown;
+  unreadSince?: unknown;
+}
+
+export const neighboursOf = (services: WindowServices): Partial<Neighbours> => services as Partial<Neighbours>;

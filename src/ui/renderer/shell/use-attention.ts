@@ -1,0 +1,31 @@
+import { use, useMemo, useSyncExternalStore } from 'react';
+import { type AttentionAttribution, attributeAttention } from './attention.ts';
+import type { Neighbours } from './neighbours.ts';
+import { useOverlayFireQueue } from './overlay/overlay-fire-queue.ts';
+import { WindowServicesContext } from './window-services.ts';
+
+const nothing: readonly never[] = [];
+const silent = () => () => {};
+
+export function useAttention(): AttentionAttribution<{ sessionId?: string }> {
+  const { chatGroups, sessionsList, approvals, claims } = use(WindowServicesContext) as Partial<Neighbours>;
+  const { queue } = useOverlayFireQueue();
+  const tiles = useSyncExternalStore(chatGroups?.subscribeTiles ?? silent, () => chatGroups?.readTiles() ?? nothing);
+  const sessions = useSyncExternalStore(
+    sessionsList?.subscribe ?? silent,
+    () => sessionsList?.getSnapshot().sessions ?? nothing,
+  );
+  const pending = useSyncExternalStore(approvals?.subscribe ?? silent, () => approvals?.getSnapshot() ?? nothing);
+  const version = useSyncExternalStore(claims?.subscribe ?? silent, () => claims?.readVersion() ?? 0);
+  return useMemo(
+    () =>
+      attributeAttention({
+        tiles,
+        sessions,
+        approvals: pending,
+        overlayCards: queue,
+        isClaimed: (sessionId) => version > 0 && Boolean(claims?.ownerOf({ sessionId })),
+      }),
+    [tiles, sessions, pending, queue, version, claims],
+  );
+}
