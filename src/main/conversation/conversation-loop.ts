@@ -114,7 +114,9 @@ export class ConversationLoop extends LoopState {
 
   /** An idle conversation has nothing to revoke: the mark would stop the turns of its next project. */
   revokeProjectWork(): void {
-    if (this.hasActiveTurn()) this.projectWorkRevoked = true;
+    if (!this.hasActiveTurn()) return;
+    this.projectWorkRevoked = true;
+    this.currentAbortController?.abort(new Error('project work revoked'));
   }
 
   // The session
