@@ -3,6 +3,7 @@ import { homedir, tmpdir } from 'node:os';
 import { join, sep } from 'node:path';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { OWNER_ONLY_FOLDER } from '../files/atomic-write.ts';
+import { createQorHomeIfAbsent } from '../home/posix-privacy.ts';
 import { qorHome } from '../home/qor-home.ts';
 import { createLogger } from '../logging/logger.ts';
 
@@ -26,8 +27,10 @@ export class WorkspaceFallbackUnsafeError extends Error {
 }
 
 export function anchorWorkingDirectory(): string {
-  const workspace = join(qorHome(), 'workspace');
+  const home = qorHome();
+  const workspace = join(home, 'workspace');
   try {
+    createQorHomeIfAbsent(home); // before anything lies in it, so that it is private from its first moment
     mkdirSync(workspace, { recursive: true, mode: OWNER_ONLY_FOLDER });
     process.chdir(workspace);
   } catch (error) {
