@@ -11,9 +11,16 @@ import type {
   SubAgentSessionRef,
 } from '../../shared/session-rows.ts';
 import { createLogger } from '../logging/logger.ts';
-import type { SessionArtifacts, SessionSearch, ToolResultArtifact, WireBindingRules } from './contracts.ts';
+import type {
+  SessionArtifacts,
+  SessionSearch,
+  ToolOutputCaptureHandle,
+  ToolResultArtifact,
+  WireBindingRules,
+} from './contracts.ts';
 import { InFlightTurns } from './in-flight-turn.ts';
 import { MainActiveState } from './main-active-state.ts';
+import type { SessionSearchHit, SessionSearchOptions } from './search-index.ts';
 import { isSafeSessionId, SessionFolders } from './session-folders.ts';
 import { SessionList, type SessionListQuery } from './session-list.ts';
 import { SessionMetadataFiles } from './session-metadata.ts';
@@ -106,6 +113,11 @@ export class SessionStore {
 
   loadToolOutputArtifact(sessionId: string, toolUseId: string, capture: OutputCaptureMeta): string | null {
     return this.#options.artifacts?.loadToolOutputArtifact(sessionId, toolUseId, capture) ?? null;
+  }
+
+  /** For output that may be too long for a message. Absent where nothing is kept beside the transcripts. */
+  startToolOutputCapture(sessionId: string, toolUseId: string): ToolOutputCaptureHandle | undefined {
+    return this.#options.artifacts?.startToolOutputCapture(sessionId, toolUseId);
   }
 
   /** For a new session made of these messages, before it is saved. */
@@ -219,6 +231,20 @@ export class SessionStore {
   /** Whoever gives a removed project back to the user calls this first, or its new chats are saved without it. */
   reattachProjectRoot(root: string): void {
     this.#metadata.reattachProject(root);
+  }
+
+  // Finding
+
+  searchSessions(text: string, options?: SessionSearchOptions): SessionSearchHit[] {
+    return this.#search?.searchSessions(text, options) ?? [];
+  }
+
+  async verifyOrRebuildSearchIndex(): Promise<void> {
+    await this.#search?.verifyOrRebuildSearchIndex();
+  }
+
+  closeSearchIndex(): void {
+    this.#search?.closeSearchIndex();
   }
 
   // Lists

@@ -36,6 +36,7 @@ function artifactsUpTo(chars: number): SessionArtifacts {
     loadToolResultArtifact: (_sessionId, toolUseId) => kept.get(toolUseId) ?? null,
     toolResultArtifactKey: (toolUseId) => `key-${toolUseId}`,
     cleanupToolResultArtifacts: () => undefined,
+    startToolOutputCapture: () => assert.fail('nothing runs here'),
     validateReference: (_sessionId, toolUseId) => toolUseId !== 'lost',
     loadToolOutputArtifact: () => null,
     cleanupToolOutputArtifacts: () => undefined,

@@ -1,5 +1,11 @@
+import { errorMessageOf } from '../../../shared/error-message.ts';
 import type { SessionStoreName } from '../../../shared/session-rows.ts';
+import { registerShutdownCleanup } from '../../lifecycle/shutdown-state.ts';
+import { createLogger } from '../../logging/logger.ts';
 import type { MemoryManager } from '../../memory/contracts.ts';
+import { SessionArtifactFiles } from '../../sessions/artifacts/session-artifacts.ts';
+import { SessionSearchRows } from '../../sessions/search-index-rows.ts';
+import { SessionFolders } from '../../sessions/session-folders.ts';
 import { goalsInMetadata, SessionGoalStore } from '../../sessions/session-goals.ts';
 import { SessionStore } from '../../sessions/session-store.ts';
 import type { CompositionModule } from '../module.ts';
@@ -13,19 +19,35 @@ declare module '../service-map.ts' {
   }
 }
 
+const log = createLogger('sessions');
+
 export const memory: CompositionModule = {
   name: 'memory',
   boot() {
     const managerOf = (name: SessionStoreName, releaseSession?: (sessionId: string) => void): MemoryManager => ({
-      sessions: new SessionStore({ name, releaseSession }),
+      sessions: new SessionStore({
+        name,
+        releaseSession,
+        artifacts: new SessionArtifactFiles(new SessionFolders(name)),
+        createSearch: (store) => new SessionSearchRows(store),
+      }),
     });
     const memoryManager = managerOf('main', (sessionId) => sessionGoalStore.forget(sessionId));
     const sessionGoalStore = new SessionGoalStore(goalsInMetadata(memoryManager.sessions));
-    return {
-      memoryManager,
-      sideChatMemoryManager: managerOf('side-chat'),
-      subAgentMemoryManager: managerOf('subagent'),
-      sessionGoalStore,
-    };
+    const sideChatMemoryManager = managerOf('side-chat');
+    const subAgentMemoryManager = managerOf('subagent');
+    const stores = [memoryManager, sideChatMemoryManager, subAgentMemoryManager].map(({ sessions }) => sessions);
+    registerShutdownCleanup('memory-manager', () => stores.forEach((store) => store.closeSearchIndex()));
+    // Begun before anything is saved, or an index that holds one new chat would pass for a whole one. Nobody waits for it.
+    for (const store of stores) void verifySearchIndex(store);
+    return { memoryManager, sideChatMemoryManager, subAgentMemoryManager, sessionGoalStore };
   },
 };
+
+async function verifySearchIndex(store: SessionStore): Promise<void> {
+  try {
+    await store.verifyOrRebuildSearchIndex();
+  } catch (error) {
+    log.warn('boot: search index verify/rebuild failed: %s', errorMessageOf(error));
+  }
+}

@@ -7,7 +7,7 @@ import type {
 } from '../../../shared/chat-message.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import { createLogger } from '../../logging/logger.ts';
-import type { SessionArtifacts, ToolResultArtifact } from '../contracts.ts';
+import type { SessionArtifacts, ToolOutputCaptureHandle, ToolResultArtifact } from '../contracts.ts';
 import { parseJsonlRows } from '../jsonl-rows.ts';
 import type { SessionFolders } from '../session-folders.ts';
 import { referencesOf, SnapshotReferences } from './snapshot-references.ts';
@@ -15,16 +15,6 @@ import { ToolOutputArtifactStore } from './tool-output-store.ts';
 import { toolResultArtifactKey, ToolResultArtifacts } from './tool-result-artifacts.ts';
 
 const log = createLogger('sessions');
-
-export interface ToolOutputCaptureHandle {
-  readonly captureId: string;
-  /** False asks the program to pause until `waitForDrain` answers. */
-  append(bytes: Uint8Array): boolean;
-  waitForDrain(): Promise<void>;
-  finish(interrupted?: boolean): Promise<OutputCaptureMeta>;
-  /** No message will refer to it. */
-  abandon(): void;
-}
 
 /** What a session store keeps beside its transcripts, and for how long. */
 export class SessionArtifactFiles implements SessionArtifacts {
