@@ -37,6 +37,8 @@ export async function streamModelRound(
   request: ModelTurnRequest,
   callbacks: TurnCallbacks,
   journal?: TurnJournalPort,
+  /** The beginning of the answer, when this request only goes on with it. */
+  said = '',
 ): Promise<ModelRound> {
   const round: ModelRound = {
     text: '',
@@ -49,11 +51,12 @@ export async function streamModelRound(
   };
   // One for each round: a block of replies in the first must not swallow the text of the others.
   const filter = createStreamingFilter();
+  const notePartial = () => journal?.notePartial(() => ({ content: said + round.text, thought: round.thought }));
   const noteText = (text: string) => {
     if (text === '') return;
     round.text += text;
     callbacks.onTextDelta?.(text);
-    journal?.notePartial(() => ({ content: round.text, thought: round.thought }));
+    notePartial();
   };
   const onStatus = (status: ProviderStatus) => {
     if (status.phase === 'attempt') round.served = { vendor: status.provider, model: status.model };
@@ -74,7 +77,7 @@ export async function streamModelRound(
         case 'reasoning_delta':
           round.thought += event.text;
           callbacks.onReasoningDelta?.(event.text);
-          journal?.notePartial(() => ({ content: round.text, thought: round.thought }));
+          notePartial();
           break;
         case 'tool_call':
           round.toolCalls.push(event);
@@ -101,6 +104,8 @@ export async function streamModelRound(
   const { trailing, suggestedReply } = filter.finish();
   noteText(trailing);
   round.suggestedReply = suggestedReply;
+  // The blank lines before the block were shown before anybody knew that it would come.
+  if (suggestedReply !== null) round.text = round.text.trimEnd();
   return round;
 }
 

@@ -70,3 +70,25 @@ test('what a provider gets never holds an open call, two user messages in a row,
   ];
   assert.deepEqual(requestRows(history, []), [{ role: 'user', content: 'one\n\ntwo\n\nthree' }]);
 });
+
+test('an answer that was cut at its length goes on, and stays one answer', async () => {
+  await using chat = await startConversation([{ text: 'One, two, ', stop: 'length' }, { text: 'three.' }]);
+  const { text, stopReason } = await chat.say('Count');
+  assert.deepEqual([text, stopReason], ['One, two, three.', 'end_turn']);
+  const { messages, continue_final_message: goesOn } = chat.server.requests[1]!.body as Record<string, unknown>;
+  assert.deepEqual((messages as unknown[]).at(-1), { role: 'assistant', content: 'One, two, ' });
+  assert.equal(goesOn, true);
+  assert.equal(chat.loop.history.length, 2);
+});
+
+test('the reply that a model suggests is offered, and is no part of its answer', async () => {
+  await using chat = await startConversation({
+    text: ['Shall I?\n\n<suggested', '_replies>\n- Yes, do\n</suggested_replies>'],
+  });
+  assert.equal((await chat.say('Well?')).text, 'Shall I?');
+  assert.deepEqual(
+    chat.events.filter(({ kind }) => kind === 'suggestions.updated'),
+    [{ kind: 'suggestions.updated', reply: 'Yes, do' }],
+  );
+  assert.doesNotMatch(JSON.stringify(chat.loop.history.getMessages()), /suggested_replies/);
+});

@@ -3,6 +3,7 @@ import { t } from '../../i18n/runtime.ts';
 import type { ChatMessage, ChatMessageMeta } from '../../shared/chat-message.ts';
 import { definedFields } from '../../shared/defined-fields.ts';
 import { stripRoutineSummary } from '../../shared/final-summary.ts';
+import { vendorSupportsLengthContinuation } from '../../shared/models/reasoning-plan.ts';
 import type { RouteModelFacts } from '../../shared/models/route-facts.ts';
 import type { LlmProvider, ModelTurnRequest } from '../models/provider.ts';
 import { recordRoundUsage } from '../models/usage.ts';
@@ -99,8 +100,9 @@ async function askModel(turn: Turn, index: number): Promise<AnsweredRound> {
       tools: toolSchemas,
       abortSignal: signal,
     };
-    const round = await streamModelRound(provider, request, callbacks, journal);
-    recordUsage(turn, round, provider, route);
+    const first = await streamModelRound(provider, request, callbacks, journal);
+    recordUsage(turn, first, provider, route);
+    const round = await finishCutAnswer(turn, first, provider, request, route);
     const nothingShown = round.text === '' && round.thought === '';
     if (round.end.kind === 'failed' && nothingShown) {
       const names = toolSchemas.map(({ name }) => name);
@@ -115,6 +117,42 @@ async function askModel(turn: Turn, index: number): Promise<AnsweredRound> {
     }
     return { round, provider, params };
   }
+}
+
+const CONTINUATIONS = 3;
+
+/** Some servers can go on with an answer that reached the length limit; the user then sees one answer. */
+async function finishCutAnswer(
+  turn: Turn,
+  first: ModelRound,
+  provider: LlmProvider,
+  request: ModelTurnRequest,
+  route: RouteModelFacts | undefined,
+): Promise<ModelRound> {
+  const { loop, callbacks, journal } = turn;
+  let answer = first;
+  for (let part = 0; part < CONTINUATIONS; part += 1) {
+    const { end, text, thought, toolCalls } = answer;
+    const isCut = end.kind === 'complete' && end.stopReason === 'max_tokens' && toolCalls.length === 0 && text !== '';
+    if (!isCut || !vendorSupportsLengthContinuation(provider.vendor)) break;
+    const messages: ChatMessage[] = [
+      ...requestRows(loop.history.getMessages(), []),
+      { role: 'assistant', content: text },
+    ];
+    const next = await streamModelRound(
+      provider,
+      { ...request, messages, continuationPrefill: true },
+      callbacks,
+      journal,
+      text,
+    );
+    recordUsage(turn, next, provider, route);
+    // What was said stands, whatever became of the rest.
+    const keptEnd = next.end.kind === 'failed' ? end : next.end;
+    answer = { ...next, text: text + next.text, thought: thought + next.thought, end: keptEnd };
+    if (next.end.kind === 'failed') break;
+  }
+  return answer;
 }
 
 function messagesOf(turn: Turn): ChatMessage[] {

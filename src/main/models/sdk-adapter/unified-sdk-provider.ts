@@ -213,7 +213,7 @@ export class UnifiedSdkProvider implements LlmProvider {
       messages: sdkMessages(request, protocol, useResponses),
       tools: toolSet(request.tools),
       maxOutputTokens: limit,
-      providerOptions: reasoningOptions(plan, useResponses),
+      providerOptions: { ...reasoningOptions(plan, useResponses), ...continuationOptions(request, plan, useResponses) },
       headers: interleavedThinking ? { 'anthropic-beta': claudeBetaHeaders({ interleavedThinking }).join(',') } : {},
       abortSignal: request.abortSignal,
       maxRetries: 0, // attempts are counted where they can be shown
@@ -280,6 +280,17 @@ function reasoningOptions(plan: ReasoningPlan | undefined, useResponses: boolean
       return { anthropic: { thinking, ...(plan.effort && { effort: plan.effort }) } };
     }
   }
+}
+
+/** The server goes on with the last message instead of answering it. */
+function continuationOptions(
+  { continuationPrefill }: ModelTurnRequest,
+  plan: ReasoningPlan | undefined,
+  useResponses: boolean,
+): ProviderMetadata {
+  if (!continuationPrefill) return {};
+  const others = reasoningOptions(plan, useResponses)?.[COMPATIBLE_OPTIONS];
+  return { [COMPATIBLE_OPTIONS]: { ...others, continue_final_message: true, add_generation_prompt: false } };
 }
 
 function smoothing(wanted: string | undefined) {
