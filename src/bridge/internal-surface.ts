@@ -3,6 +3,7 @@ import { applicationSurface } from './application-surface.ts';
 import type { Channels } from './channels.ts';
 import { buildDocumentEngineApiSurface } from './document-engine-surface.ts';
 import { notificationSurface } from './notification-surface.ts';
+import { routinesSurface } from './routines-surface.ts';
 
 /**
  * What the application's own pages may ask beyond the chat. One file for each surface, one line here: spread in when its
@@ -13,4 +14,5 @@ export const buildInternalApiSurface = (channels: Channels) => ({
   ...applicationSurface(channels),
   documentEngine: buildDocumentEngineApiSurface(channels),
   ...notificationSurface(channels),
+  ...routinesSurface(channels),
 });

@@ -71,7 +71,7 @@ test('the page draws the window in the saved look and language, and follows the 
   assert.equal(await shown('[data-testid=titlebar-close]'), '닫기');
   assert.equal(await inPage(window, 'document.documentElement.dataset.scheme'), 'nord');
   assert.equal(
-    await inPage(window, `getComputedStyle(document.querySelector('main')).backgroundColor`),
+    await inPage(window, `getComputedStyle(document.querySelector('[data-testid=pane-frame]')).backgroundColor`),
     'rgb(46, 52, 64)',
   );
   const inline = `document.head.append(Object.assign(document.createElement('script'), { textContent: 'ran = 1' })); typeof ran`;

@@ -1,7 +1,9 @@
 import type { IpcFailure } from '../../../contract/ipc-result.ts';
 import { Emitter } from '../../../shared/event.ts';
 import type { QorApi } from '../qor-api.ts';
-import { type ChatGroups, chatOf, type ProjectOfChat } from './chat-groups.ts';
+import type { ChatGroupRegistry } from '../chat/state/chat-group-registry.ts';
+import type { ChatProject } from '../chat/state/chat-group-state.ts';
+import { chatOf } from './chat-groups.ts';
 import { CHAT, type PaneContent, type PaneLayout } from './pane-layout.ts';
 import type { PaneTarget } from './pane-tree.ts';
 import type { MessageReveal } from './slots.ts';
@@ -19,7 +21,7 @@ type ConversationApi = Pick<
 
 interface ConversationActionsNeeds {
   api: ConversationApi;
-  chats: () => ChatGroups;
+  chats: Pick<ChatGroupRegistry, 'read' | 'readTiles' | 'subscribe'>;
   layout: PaneLayout;
   sessions: () => readonly SessionRow[];
   refreshSessions: () => Promise<unknown>;
@@ -61,7 +63,7 @@ export class ConversationActions {
 
   openIn = async (paneId: string, sessionId: string): Promise<boolean> => {
     const { layout, chats } = this.#needs;
-    const chat = await chatOf(chats(), paneId);
+    const chat = await chatOf(chats, paneId);
     const opened = chat.currentSessionId === sessionId || (await chat.loadSession(sessionId));
     if (!opened) return false;
     // Loading brings another pane forward when that one holds the conversation.
@@ -95,9 +97,9 @@ export class ConversationActions {
     return pane?.id;
   };
 
-  newChat = async (project?: ProjectOfChat, paneId = this.#needs.layout.getSnapshot().focusedId): Promise<boolean> => {
+  newChat = async (project?: ChatProject, paneId = this.#needs.layout.getSnapshot().focusedId): Promise<boolean> => {
     const { layout, chats } = this.#needs;
-    const chat = await chatOf(chats(), paneId);
+    const chat = await chatOf(chats, paneId);
     if (!(await chat.startNewChat(project))) return false;
     layout.setPaneContent(paneId, CHAT);
     layout.focus(paneId);
@@ -148,7 +150,7 @@ export class ConversationActions {
       return;
     }
     const tile = answer.wasLoaded ? this.#tileOf(sessionId) : undefined;
-    const chat = tile && chats().read(tile.chatGroupId);
+    const chat = tile && chats.read(tile.chatGroupId);
     if (chat) {
       const { projectRoot } = chat.currentSessionProject;
       const project = projectRoot ? chat.currentSessionProject : undefined;
@@ -171,10 +173,7 @@ export class ConversationActions {
   }
 
   #tileOf(sessionId: string) {
-    return this.#needs
-      .chats()
-      .readTiles()
-      .find((tile) => tile.sessionId === sessionId);
+    return this.#needs.chats.readTiles().find((tile) => tile.sessionId === sessionId);
   }
 
   #rowOf(id: string): SessionRow | undefined {

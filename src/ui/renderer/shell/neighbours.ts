@@ -1,10 +1,8 @@
-import type { ChatGroups } from './chat-groups.ts';
 import type { WindowServices } from './window-services.ts';
 
 // The stores of other parts of the window that the frame works with. Each is asked for when it is needed, since some come
 // later in the row of services.
 export interface Neighbours {
-  chatGroups: ChatGroups;
   notify: (notice: { severity: 'info' | 'success' | 'warning' | 'error'; message: string }) => unknown;
   sessionsList: {
     subscribe: (listener: () => void) => () => void;

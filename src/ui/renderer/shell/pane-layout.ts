@@ -158,13 +158,12 @@ export class PaneLayout {
     const left = removePaneFromTree(tree, paneId);
     const others = new Map(contentById);
     others.delete(paneId);
-    const nearest = (['left', 'right', 'top', 'bottom'] as const).map((edge) => neighbourOf(tree, paneId, edge));
     this.#change({
       tree: left,
       contentById: others,
       panelOpenIds: toggled(panelOpenIds, paneId, false),
       thumbnailOpenIds: toggled(thumbnailOpenIds, paneId, false),
-      focusedId: focusedId === paneId ? (nearest.find(Boolean) ?? MAIN_CHAT_GROUP_ID) : focusedId,
+      focusedId: focusedId === paneId ? paneInPlaceOf(paneId, tree, left) : focusedId,
       maximizedId: maximizedId === paneId ? undefined : maximizedId,
     });
     this.#closed.fire(paneId);
@@ -270,6 +269,14 @@ function halvesFit(tree: PaneTree, paneId: string, axis: PaneAxis, canvas: Eleme
   if (!box) return false;
   const extent = axis === 'row' ? (canvas.width * box.width) / 100 : (canvas.height * box.height) / 100;
   return extent >= 2 * minimumAlong(axis);
+}
+
+/** Who has the middle of the place where the pane was. */
+function paneInPlaceOf(paneId: string, before: PaneTree, after: PaneTree): string {
+  const { left, top, width, height } = paneBoxes(before).find(({ chatGroupId }) => chatGroupId === paneId)!;
+  const [x, y] = [left + width / 2, top + height / 2];
+  const covers = (box: Box) => box.left <= x && x <= box.left + box.width && box.top <= y && y <= box.top + box.height;
+  return paneBoxes(after).find(covers)!.chatGroupId;
 }
 
 function toggled(ids: ReadonlySet<string>, id: string, on: boolean): ReadonlySet<string> {

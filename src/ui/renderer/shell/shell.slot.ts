@@ -6,7 +6,6 @@ import { ConversationActions } from './conversation-actions.ts';
 import { LayoutKeeper, paneStateOf, restoreMainLayout, surfacesOf } from './layout-keeper.ts';
 import { MainSurfaces } from './main-surfaces.ts';
 import { neighboursOf } from './neighbours.ts';
-import { OverlayFireQueue } from './overlay/overlay-fire-queue.ts';
 import { PaneLayout } from './pane-layout.ts';
 import { PluginViewNavigation } from './plugin-view-navigation.ts';
 import { SideTabSinks } from './side-tab-sinks.ts';
@@ -16,7 +15,7 @@ import { SurfaceCommands } from './surface-commands.ts';
 import type { WindowServices } from './window-services.ts';
 
 function createShell(services: WindowServices): Partial<WindowServices> {
-  const { api, startSettings, browserTabs: pages } = services;
+  const { api, startSettings, browserTabs: pages, chatGroups } = services;
   const others = neighboursOf(services);
   const { system } = startSettings;
   const restored = restoreMainLayout(system.mainLayout);
@@ -35,12 +34,12 @@ function createShell(services: WindowServices): Partial<WindowServices> {
     released.catch((error: unknown) => console.warn('[qor] a closed pane kept its conversation:', error));
   });
   const sinks = new SideTabSinks();
-  const projectRootOf = (paneId: string) => others.chatGroups?.read(paneId)?.currentSessionProject.projectRoot;
+  const projectRootOf = (paneId: string) => chatGroups.read(paneId)?.currentSessionProject.projectRoot;
 
   const conversations = new ConversationActions({
     api,
     layout,
-    chats: () => others.chatGroups!,
+    chats: chatGroups,
     sessions: () => others.sessionsList?.getSnapshot().sessions ?? [],
     refreshSessions: async () => others.sessionsList?.refreshSessions(),
     onNoRoom: () => notify('warning', t('app.newPaneNoRoom')),
@@ -51,7 +50,6 @@ function createShell(services: WindowServices): Partial<WindowServices> {
     mainSurfaces: surfaces,
     paneLayout: layout,
     sideTabSinks: sinks,
-    overlayQueue: new OverlayFireQueue(),
     conversationActions: conversations,
     surfaceCommands: new SurfaceCommands({
       surfaces,

@@ -2,15 +2,16 @@ import { use, useMemo, useSyncExternalStore } from 'react';
 import { type AttentionAttribution, attributeAttention } from './attention.ts';
 import type { Neighbours } from './neighbours.ts';
 import { useOverlayFireQueue } from './overlay/overlay-fire-queue.ts';
-import { WindowServicesContext } from './window-services.ts';
+import { useWindowService, WindowServicesContext } from './window-services.ts';
 
 const nothing: readonly never[] = [];
 const silent = () => () => {};
 
 export function useAttention(): AttentionAttribution<{ sessionId?: string }> {
-  const { chatGroups, sessionsList, approvals, claims } = use(WindowServicesContext) as Partial<Neighbours>;
+  const chatGroups = useWindowService('chatGroups');
+  const { sessionsList, approvals, claims } = use(WindowServicesContext) as Partial<Neighbours>;
   const { queue } = useOverlayFireQueue();
-  const tiles = useSyncExternalStore(chatGroups?.subscribeTiles ?? silent, () => chatGroups?.readTiles() ?? nothing);
+  const tiles = useSyncExternalStore(chatGroups.subscribeTiles, chatGroups.readTiles);
   const sessions = useSyncExternalStore(
     sessionsList?.subscribe ?? silent,
     () => sessionsList?.getSnapshot().sessions ?? nothing,

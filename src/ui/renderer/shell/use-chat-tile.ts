@@ -1,15 +1,10 @@
-import { use, useCallback, useSyncExternalStore } from 'react';
-import type { Neighbours } from './neighbours.ts';
-import { WindowServicesContext } from './window-services.ts';
-
-const silent = () => () => {};
+import { useCallback, useSyncExternalStore } from 'react';
+import type { ChatGroupTile } from '../chat/state/chat-group-state.ts';
+import { useWindowService } from './window-services.ts';
 
 /** What the window knows of the chat in a pane without looking into its entries. */
-export function useChatTile(paneId: string) {
-  const { chatGroups } = use(WindowServicesContext) as Partial<Neighbours>;
-  const read = useCallback(
-    () => chatGroups?.readTiles().find((tile) => tile.chatGroupId === paneId),
-    [chatGroups, paneId],
-  );
-  return useSyncExternalStore(chatGroups?.subscribeTiles ?? silent, read);
+export function useChatTile(paneId: string): ChatGroupTile | undefined {
+  const groups = useWindowService('chatGroups');
+  const read = useCallback(() => groups.readTiles().find((tile) => tile.chatGroupId === paneId), [groups, paneId]);
+  return useSyncExternalStore(groups.subscribeTiles, read);
 }
