@@ -8,6 +8,7 @@ import {
   upsertPermissionReview,
   upsertStreamingText,
 } from '../../../shared/chat-stream-state.ts';
+import { maskTexts } from '../../../shared/dlp/mask-texts.ts';
 import { isRecord } from '../../../shared/is-record.ts';
 import { llmStatusText } from '../../../shared/llm-status-text.ts';
 import { findLastEntry, type TranscriptEntries } from '../../../shared/transcript-entries.ts';
@@ -116,11 +117,4 @@ export class SubAgentTranscriptAccumulator {
     this.#entries = next;
     return isChanged;
   }
-}
-
-function maskTexts(value: unknown, mask: Mask): unknown {
-  if (typeof value === 'string') return mask(value);
-  if (Array.isArray(value)) return value.map((item) => maskTexts(item, mask));
-  if (!isRecord(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([key, held]) => [key, maskTexts(held, mask)]));
 }
