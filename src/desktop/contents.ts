@@ -50,6 +50,7 @@ export class Contents implements PageContents {
   #zoom = 1;
   #destroyed = false;
   #agentInputs = 0;
+  #commanded = 0;
   #committed: string | undefined;
   #loaded: string | undefined;
   #decideOpening: (request: OpenRequest) => 'deny' | 'adopt' = () => 'deny';
@@ -65,6 +66,11 @@ export class Contents implements PageContents {
 
   get destroyed(): boolean {
     return this.#destroyed;
+  }
+
+  /** Its next document was asked for by the main process, which needs no leave. */
+  get isLoadedByCommand(): boolean {
+    return this.#commanded > 0;
   }
 
   url(): string {
@@ -88,7 +94,9 @@ export class Contents implements PageContents {
   }
 
   async load(url: string): Promise<void> {
-    const { errorText, loaderId } = await this.session.send('Page.navigate', { url: toBrowserUrl(url) });
+    this.#commanded++;
+    const navigated = this.session.send('Page.navigate', { url: toBrowserUrl(url) });
+    const { errorText, loaderId } = await navigated.finally(() => this.#commanded--);
     if (errorText) throw new CodedError('load-failed', `${url}: ${errorText}`);
     if (!loaderId || this.#loaded === loaderId) return; // it went to another place of the same document
     await new Promise<void>((resolve, reject) => {
@@ -256,7 +264,7 @@ export class Contents implements PageContents {
     session.onClosed(() => this.markDestroyed());
   }
 
-  /** Told by whoever follows the browser's list of pages. */
+  /** Told by the guest's script: the browser's list of pages learns of titles late. */
   setTitle(title: string): void {
     if (title === this.#title) return;
     this.#title = title;

@@ -218,7 +218,8 @@ export class Guests {
       }
       case 'menu':
         return events.fire('context-menu', news.menu);
-      case 'favicons':
+      case 'head':
+        (contents as Contents).setTitle(news.title);
         return events.fire('page-favicon-updated', { favicons: news.favicons });
       case 'focus':
         if (guest.focused === news.focused) return;

@@ -1,29 +1,27 @@
 // Requests that the browser hands to us before they reach the network: those to names of our own, and every document.
+import type { Contents } from './contents.ts';
 import type { MessageHub } from './messages.ts';
 import { wire } from './messages.ts';
-import { APP_ORIGIN, CONTENT_PATH, INTERNAL_HOST, SYNC_ORIGIN } from './origins.ts';
+import { APP_ORIGIN, CONTENT_PATH, fromBrowserUrl, INTERNAL_HOST, SYNC_ORIGIN } from './origins.ts';
 import type { ProtocolClient } from './protocol.ts';
 import type { Protocol } from './protocol-types.ts';
-import type { Sender } from './types.ts';
+import type { SchemeHandler, SchemeName, SchemeResponse, Sender } from './types.ts';
 
 type Paused = Protocol.Fetch.requestPausedPayload;
-
-export interface Answer {
-  status: number;
-  headers?: Record<string, string>;
-  body?: string | Uint8Array;
-}
 
 interface InterceptionNeeds {
   client: ProtocolClient;
   hub: MessageHub;
   senderOf: (frameId: string) => Sender | undefined;
+  schemes: ReadonlyMap<SchemeName, SchemeHandler>;
 }
 
 // Enabled before the first window: what loads earlier is never intercepted.
 export async function interceptRequests(needs: InterceptionNeeds): Promise<void> {
   const { client } = needs;
-  client.on('Fetch.requestPaused', (paused) => void handle(needs, paused).catch(() => {}));
+  client.on('Fetch.requestPaused', (paused) => {
+    handle(needs, paused).catch(() => {}); // its page has gone
+  });
   await client.send('Fetch.enable', {
     patterns: [
       { urlPattern: `https://*.${INTERNAL_HOST}/*` },
@@ -33,15 +31,46 @@ export async function interceptRequests(needs: InterceptionNeeds): Promise<void>
   });
 }
 
-async function handle({ client, hub, senderOf }: InterceptionNeeds, paused: Paused): Promise<void> {
-  const { requestId, request, frameId } = paused;
-  if (request.url.startsWith(`${SYNC_ORIGIN}/`)) {
-    return fulfill(client, requestId, await answerSync(hub, senderOf(frameId), request.url));
+async function handle(needs: InterceptionNeeds, paused: Paused): Promise<void> {
+  const { client, hub, senderOf, schemes } = needs;
+  const { requestId, request, frameId, resourceType } = paused;
+  const sender = senderOf(frameId);
+  if (request.url.startsWith(`${SYNC_ORIGIN}/`))
+    return fulfill(client, requestId, await answerSync(hub, sender, request.url));
+  if (resourceType === 'Document' && sender && !(await mayNavigate(sender, paused))) {
+    await client.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }); // the old page stays
+    return;
   }
-  await client.send('Fetch.continueRequest', { requestId });
+  const url = fromBrowserUrl(request.url);
+  const scheme = schemes.get(url.slice(0, url.indexOf(':')) as SchemeName);
+  if (scheme) {
+    const { method, headers } = request;
+    const answer = await scheme({ url, method, headers, sender }).catch((): SchemeResponse => ({ status: 500 }));
+    await fulfill(client, requestId, answer);
+  } else await client.send('Fetch.continueRequest', { requestId });
 }
 
-async function answerSync(hub: MessageHub, sender: Sender | undefined, address: string): Promise<Answer> {
+async function mayNavigate(sender: Sender, paused: Paused): Promise<boolean> {
+  const contents = sender.contents as Contents;
+  const isRedirect = paused.redirectedRequestId !== undefined;
+  if (!isRedirect && sender.frame.isMain && contents.isLoadedByCommand) return true;
+  let allowed = true;
+  const holds: Promise<boolean>[] = [];
+  const { url, method, hasPostData = false } = paused.request;
+  contents.events.fire(isRedirect ? 'will-redirect' : 'will-navigate', {
+    url: fromBrowserUrl(url),
+    method,
+    isMainFrame: sender.frame.isMain,
+    isRedirect,
+    hasBody: hasPostData,
+    preventDefault: () => (allowed = false),
+    hold: (decision) => void holds.push(decision),
+  });
+  const decisions = await Promise.all(holds.map((decision) => decision.catch(() => false)));
+  return allowed && decisions.every(Boolean);
+}
+
+async function answerSync(hub: MessageHub, sender: Sender | undefined, address: string): Promise<SchemeResponse> {
   // Only our own windows can read the answer, whoever asked.
   const headers = { 'access-control-allow-origin': APP_ORIGIN, 'cross-origin-resource-policy': 'cross-origin' };
   if (!sender) return { status: 403, headers, body: 'unknown sender' };
@@ -55,11 +84,8 @@ async function answerSync(hub: MessageHub, sender: Sender | undefined, address: 
   }
 }
 
-async function fulfill(
-  client: ProtocolClient,
-  requestId: string,
-  { status, headers = {}, body = '' }: Answer,
-): Promise<void> {
+async function fulfill(client: ProtocolClient, requestId: string, response: SchemeResponse): Promise<void> {
+  const { status, headers = {}, body = '' } = response;
   await client.send('Fetch.fulfillRequest', {
     requestId,
     responseCode: status,

@@ -19,7 +19,10 @@ export type ToPage =
 export type WindowNews =
   | { kind: 'state'; focused: boolean; visible: boolean }
   | { kind: 'open'; url: string }
-  | { kind: 'file-chooser' };
+  | { kind: 'file-chooser' }
+  | { kind: 'accelerator'; accelerator: string }
+  | { kind: 'zoom'; direction: 'in' | 'out' }
+  | { kind: 'screen'; locked: boolean };
 
 /** What only a script in the guest can see. */
 export type GuestNews =
@@ -27,7 +30,7 @@ export type GuestNews =
   | { kind: 'input'; type: string; x: number; y: number; button?: number; key?: string; twist?: number }
   | { kind: 'menu'; menu: ContextMenuRequest }
   | { kind: 'focus'; focused: boolean }
-  | { kind: 'favicons'; favicons: string[] };
+  | { kind: 'head'; title: string; favicons: string[] };
 
 export interface ContextMenuRequest {
   x: number;
@@ -142,12 +145,27 @@ export interface PageOrders {
 }
 
 /** And what the bridge itself does, out of the page's reach. */
-export interface BridgeOrders {
+export interface BridgeOrders extends DesktopOrders {
+  /** The accelerators by the keys that are held for them. */
+  accelerators(keys: Record<string, string>): void;
   popupMenu(entries: MenuEntry[], x: number, y: number): Promise<number | undefined>;
   showMessage(box: MessageBox): Promise<MessageAnswer>;
   choosePath(question: PathQuestion): Promise<string[]>;
   chooseFiles(multiple: boolean, accept: string): Promise<string[]>;
-  edit(command: EditCommand): void;
+}
+
+export interface DesktopOrders {
+  edit(command: EditCommand): Promise<void>;
+  notify(notification: NotificationText): Promise<'clicked' | 'closed'>;
+  copyText(text: string): Promise<void>;
+  copyImage(png: Uint8Array<ArrayBuffer>): Promise<void>;
+  workArea(): Promise<{ x: number; y: number; width: number; height: number }>;
+}
+
+export interface NotificationText {
+  title: string;
+  body?: string;
+  silent?: boolean;
 }
 
 export interface Orders extends PageOrders, BridgeOrders {}

@@ -27,7 +27,7 @@ export function toBrowserUrl(url: string): string {
   if (url.startsWith('qor-content://')) return `${APP_ORIGIN}${CONTENT_PATH}${url.slice('qor-content://'.length)}`;
   const card = /^qor-mcp-app:\/\/([^/?#]*)(.*)$/s.exec(url);
   if (!card) return url;
-  return `https://${hostLabel(decodeURIComponent(card[1] ?? ''))}${CARD_HOST}${card[2]?.startsWith('/') ? '' : '/'}${card[2]}`;
+  return `https://${toLabels(card[1] ?? '')}${CARD_HOST}${card[2]?.startsWith('/') ? '' : '/'}${card[2]}`;
 }
 
 export function fromBrowserUrl(url: string): string {
@@ -35,19 +35,9 @@ export function fromBrowserUrl(url: string): string {
     return `qor-content://${url.slice(APP_ORIGIN.length + CONTENT_PATH.length)}`;
   const card = /^https:\/\/([a-z0-9.-]+)\.mcp-app\.qor\.internal(\/.*)?$/s.exec(url);
   if (!card) return url;
-  return `qor-mcp-app://${encodeURIComponent(fromHostLabel(card[1] ?? ''))}${card[2] ?? '/'}`;
+  return `qor-mcp-app://${fromLabels(card[1] ?? '')}${card[2] ?? '/'}`;
 }
 
-// A host name keeps neither case nor most characters and allows 63 of them between dots: hence hexadecimal, in pieces.
-function hostLabel(name: string): string {
-  const hex = Buffer.from(name, 'utf8').toString('hex');
-  return (hex.match(/.{1,60}/g) ?? ['']).map((piece) => `x${piece}`).join('.');
-}
-
-function fromHostLabel(label: string): string {
-  const hex = label
-    .split('.')
-    .map((piece) => piece.slice(1))
-    .join('');
-  return Buffer.from(hex, 'hex').toString('utf8');
-}
+// A name between dots has at most 63 characters and begins with no "-": long ones go in pieces, each behind an "x".
+const toLabels = (host: string) => (host.match(/.{1,60}/g) ?? ['']).map((piece) => `x${piece}`).join('.');
+const fromLabels = (labels: string) => labels.replace(/(^|\.)x/g, '');

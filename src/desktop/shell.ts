@@ -2,33 +2,38 @@
 import path from 'node:path';
 import { CodedError } from '../shared/coded-error.ts';
 import { Emitter } from '../shared/event.ts';
-import { type BrowserEnd, type BrowserProcess, startBrowser } from './browser-process.ts';
+import { parseAccelerator } from '../shared/shortcuts/accelerator.ts';
+import { shortcutPlatform } from '../shared/shortcuts.ts';
+import type { BrowserEnd } from './browser-process.ts';
 import { Contents } from './contents.ts';
-import { type DocumentServer, serveDocuments } from './document-server.ts';
-import { browserCannotShowWindows, findBrowser } from './find-browser.ts';
-import { interceptRequests } from './interception.ts';
+import { type Engine, type EngineOptions, startEngine } from './engine.ts';
+import type { NotificationText } from './link-messages.ts';
 import { MessageHub } from './messages.ts';
-import { APP_ORIGIN, DOCUMENT_HOST, INTERNAL_HOST } from './origins.ts';
-import { ClearingList, type Member, Partition } from './partitions.ts';
+import { createSystemOpener, type SystemOpener } from './open-externally.ts';
+import { APP_ORIGIN } from './origins.ts';
 import { layerScript, pageScript } from './page-scripts.ts';
-import { Targets } from './targets.ts';
-import type { AppWindow, Messages, Off, Sender, StoragePartition, WindowOptions } from './types.ts';
+import { ClearingList, type Member, Partition } from './partitions.ts';
+import { ClockPowerMonitor, type PowerMonitor } from './power-monitor.ts';
+import { startAgainAfterExit } from './relaunch.ts';
+import type { TargetInfo } from './targets.ts';
+import type {
+  AppWindow,
+  Messages,
+  Off,
+  Rect,
+  SchemeHandler,
+  SchemeName,
+  Sender,
+  StoragePartition,
+  WindowOptions,
+} from './types.ts';
 import { Window } from './window.ts';
 
-export interface ShellOptions {
-  /** The folder of everything that the shell keeps: the browser's profile with all that guests store. */
-  userDataPath: string;
-  /** The folder of the application's pages. */
-  documentsPath: string;
-  name: string;
-  version: string;
-  /** The program file of the browser; otherwise the one that is found. */
-  browser?: string;
-  browserArguments?: readonly string[];
-  icon?: string;
-  userAgent?: string;
+export interface ShellOptions extends EngineOptions {
   /** The layer's own page scripts, compiled; from source they compile themselves. */
   scriptsPath?: string;
+  /** How this program is started anew; as it was started when absent. */
+  command?: readonly string[];
   exitProcess?: (code: number) => void;
 }
 
@@ -42,18 +47,30 @@ export interface DesktopShell {
   readonly shellVersion: string;
   readonly engineVersion: string;
   readonly messages: Messages;
+  readonly power: PowerMonitor;
+  readonly system: SystemOpener;
   start(options?: { headless?: boolean }): Promise<void>;
   /** Answers once the page has loaded. */
   openWindow(options: WindowOptions): Promise<AppWindow>;
-  /** "persist:..." is kept on disk, any other name is not. */
-  partition(name: string): StoragePartition;
   windows(): AppWindow[];
   focusedWindow(): AppWindow | undefined;
+  /** "persist:..." is kept on disk, any other name is not. */
+  partition(name: string): StoragePartition;
+  handleScheme(name: SchemeName, handler: SchemeHandler): void;
+  /** These keys come from every window as its event "accelerator", before its page or the browser sees them. */
+  setAccelerators(accelerators: readonly string[]): void;
+  /** Fails when no window is open: the system shows notifications of pages alone. */
+  notify(notification: NotificationText): Promise<'clicked' | 'closed'>;
+  copyText(text: string): Promise<void>;
+  copyImage(png: Uint8Array): Promise<void>;
+  workArea(): Promise<Rect>;
   /** The browser ended although nobody asked it to. All windows are gone. */
   onEngineGone(listener: (end: EngineEnd) => void): Off;
   onQuitRequest(listener: (event: { cancel(): void }) => void): Off;
   quit(): void;
   exit(code: number): void;
+  /** Quits, and starts anew once this process has ended. */
+  relaunch(): void;
   /** Ends the browser and leaves the process alone. */
   stop(): Promise<void>;
 }
@@ -62,136 +79,117 @@ export function createDesktopShell(options: ShellOptions): DesktopShell {
   return new Shell(options);
 }
 
-// The first lets a page draw its own title bar. The others are asked for by guests, each of them, and reach them only when
-// the application holds them itself.
-const OWN_PERMISSIONS = [
-  'window-management',
-  'camera',
-  'microphone',
-  'geolocation',
-  'notifications',
-  'clipboard-read',
-  'clipboard-write',
-  'idle-detection',
-];
-
-interface Engine {
-  browser: BrowserProcess;
-  documents: DocumentServer;
-  targets: Targets;
-}
-
 class Shell implements DesktopShell {
-  readonly shellVersion: string;
   readonly messages = new MessageHub();
+  readonly power = new ClockPowerMonitor();
+  readonly system = createSystemOpener();
   readonly #options: ShellOptions;
   readonly #windows = new Set<Window>();
   readonly #partitions = new Map<string, Partition>();
+  readonly #schemes = new Map<SchemeName, SchemeHandler>();
   readonly #toClear: ClearingList;
   readonly #engineGone = new Emitter<EngineEnd>();
   readonly #quitRequest = new Emitter<{ cancel(): void }>();
   readonly onEngineGone = this.#engineGone.event;
   readonly onQuitRequest = this.#quitRequest.event;
   #engine: Engine | undefined;
-  #engineVersion = '';
+  #starting = false;
   #stopping = false;
+  #relaunching = false;
   #opened = 0;
+  #accelerators: Record<string, string> = {};
 
   constructor(options: ShellOptions) {
     this.#options = options;
-    this.shellVersion = options.version;
     this.#toClear = new ClearingList(path.join(options.userDataPath, 'partitions-to-clear.json'));
   }
 
   get userDataPath(): string {
     return this.#options.userDataPath;
   }
-
+  get shellVersion(): string {
+    return this.#options.version;
+  }
   get engineVersion(): string {
-    return this.#engineVersion;
+    return this.#engine?.version ?? '';
   }
 
   async start({ headless = false }: { headless?: boolean } = {}): Promise<void> {
-    if (this.#engine) throw new CodedError('already-started', 'The desktop shell runs already');
-    const { userDataPath, documentsPath, name, version, icon, userAgent, browserArguments } = this.#options;
-    const executable = findBrowser(this.#options.browser);
-    const documents = await serveDocuments({ root: documentsPath, name, version, icon });
-    const browser = startBrowser({
-      executable,
-      profilePath: path.join(userDataPath, 'browser'),
-      headless,
-      userAgent,
-      extraArguments: browserArguments,
-      hostRules: [`MAP ${DOCUMENT_HOST} 127.0.0.1:${documents.port}`, `MAP *.${INTERNAL_HOST} ~NOTFOUND`],
-    });
-    this.#stopping = false;
-    const engine = { browser, documents, targets: new Targets(browser.client) };
-    this.#engine = engine;
-    void browser.ended.then((end) => {
-      documents.close();
-      if (this.#engine === engine) this.#engine = undefined;
-      for (const window of this.#windows) window.contents.markDestroyed();
-      if (!this.#stopping) this.#engineGone.fire({ ...end, restart: () => this.start({ headless }) });
-    });
+    if (this.#engine || this.#starting) throw new CodedError('already-started', 'The desktop shell runs already');
+    this.#starting = true;
     try {
-      await this.#prepare(engine);
-    } catch (error) {
-      this.#stopping = true; // the caller hears of it by the error below
-      const { lastWords } = await browser.end();
-      const reason = error instanceof CodedError && error.code === 'browser-gone' ? lastWords : String(error);
-      throw browserCannotShowWindows(this.#engineVersion || executable, reason.split('\n').at(-1) ?? '');
-    }
-  }
-
-  async #prepare({ browser: { client } }: Engine): Promise<void> {
-    this.#engineVersion = (await client.send('Browser.getVersion')).product;
-    await client.send('Target.setDiscoverTargets', { discover: true });
-    await interceptRequests({ client, hub: this.messages, senderOf: (frameId) => this.#senderOf(frameId) });
-    await client
-      .send('PWA.install', { manifestId: `${APP_ORIGIN}/`, installUrlOrBundleUrl: `http://${DOCUMENT_HOST}/` })
-      .catch((error: Error) => {
-        if (!/already installed/i.test(error.message)) throw error;
+      const engine = await startEngine(this.#options, {
+        headless,
+        hub: this.messages,
+        schemes: this.#schemes,
+        senderOf: (frameId) => this.#senderOf(frameId),
+        admitsDownload: (download) => {
+          const { contents } = download;
+          if (!contents || contents.kind === 'window') return true; // one of our own pages saves something
+          const partition = [...this.#partitions.values()].find(({ members }) =>
+            [...members].some((member) => member.contents === contents),
+          );
+          return partition?.admits(download) ?? false;
+        },
       });
-    await Promise.all(
-      OWN_PERMISSIONS.map((name) =>
-        client.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin: APP_ORIGIN }),
-      ),
-    );
+      this.#engine = engine;
+      this.#stopping = false;
+      engine.targets.onChanged((target) => this.#refuseForeignPage(engine, target));
+      void engine.ended.then((end) => {
+        this.#engine = undefined;
+        for (const window of this.#windows) window.contents.markDestroyed();
+        if (!this.#stopping) this.#engineGone.fire({ ...end, restart: () => this.start({ headless }) });
+      });
+    } finally {
+      this.#starting = false;
+    }
   }
 
   async openWindow(options: WindowOptions): Promise<AppWindow> {
     const { client, targets } = this.#running();
-    const start = `${APP_ORIGIN}/blank?window=${++this.#opened}&background=${encodeURIComponent(options.background ?? '')}`;
+    const { scriptsPath } = this.#options;
+    const background = encodeURIComponent(options.background ?? '');
+    const start = `${APP_ORIGIN}/blank?window=${++this.#opened}&background=${background}`;
     const scripts = Promise.all([
-      layerScript('page-world', this.#options.scriptsPath),
-      layerScript('bridge-host', this.#options.scriptsPath),
+      layerScript('page-world', scriptsPath),
+      layerScript('bridge-host', scriptsPath),
       options.bridge ? pageScript(options.bridge) : '',
     ]);
     await client.send('PWA.launch', { manifestId: `${APP_ORIGIN}/`, url: start });
-    const { targetId } = await targets.find(({ type, url }) => type === 'page' && url === start);
+    const { targetId } = await targets.find(({ url }) => url === start);
     const session = await client.attach(targetId);
     const contents = new Contents({ client, session, kind: 'window' });
     const { windowId, bounds } = await client.send('Browser.getWindowForTarget', { targetId });
-    const minimum = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 };
-    const guests = {
-      targets,
-      partition: (name: string) => this.partition(name),
-      scriptsPath: this.#options.scriptsPath,
-    };
-    const window = new Window({ client, hub: this.messages, contents, windowId, bounds, minimum, guests });
+    const window = new Window({
+      client,
+      hub: this.messages,
+      contents,
+      windowId,
+      bounds,
+      minimum: { width: options.minWidth ?? 0, height: options.minHeight ?? 0 },
+      guests: { targets, partition: (name) => this.partition(name), scriptsPath },
+      accelerators: () => this.#accelerators,
+      onLocked: (locked) => this.power.setLocked(locked),
+    });
     this.#windows.add(window);
     window.on('closed', () => void this.#windows.delete(window));
     const { width = 1243, height = 768, x, y } = options;
-    await Promise.all([
-      contents.start(),
-      window.setBounds({ width, height, ...(x !== undefined && { x }), ...(y !== undefined && { y }) }),
-    ]);
+    const place = { width, height, ...(x !== undefined && { x }), ...(y !== undefined && { y }) };
+    await Promise.all([contents.start(), window.setBounds(place)]);
     const [pageWorld, host, bridge] = await scripts;
     await window.bridge.install(pageWorld, [host, options.bridgeSetup ?? '', bridge]);
     if (options.background) window.setBackground(options.background);
     options.prepare?.(window);
     await window.load(`${APP_ORIGIN}${options.page}`);
     return window;
+  }
+
+  windows(): AppWindow[] {
+    return [...this.#windows];
+  }
+
+  focusedWindow(): AppWindow | undefined {
+    return this.windows().find(({ focused }) => focused);
   }
 
   partition(name: string): Partition {
@@ -201,6 +199,58 @@ class Shell implements DesktopShell {
       this.#partitions.set(name, partition);
     }
     return partition;
+  }
+
+  handleScheme(name: SchemeName, handler: SchemeHandler): void {
+    this.#schemes.set(name, handler);
+  }
+
+  setAccelerators(accelerators: readonly string[]): void {
+    const platform = shortcutPlatform(process.platform === 'darwin');
+    this.#accelerators = {};
+    for (const accelerator of accelerators) {
+      const keys = parseAccelerator(accelerator, platform);
+      if (keys) this.#accelerators[keys] = accelerator;
+    }
+    for (const window of this.#windows) window.sendAccelerators();
+  }
+
+  notify = async (notification: NotificationText) => this.#anyWindow().bridge.order('notify', notification);
+  copyText = async (text: string) => this.#anyWindow().bridge.order('copyText', text);
+  copyImage = async (png: Uint8Array) => this.#anyWindow().bridge.order('copyImage', new Uint8Array(png));
+  workArea = async () => this.#anyWindow().bridge.order('workArea');
+
+  quit(): void {
+    let cancelled = false;
+    this.#quitRequest.fire({ cancel: () => (cancelled = true) });
+    if (!cancelled) this.exit(0);
+  }
+
+  exit(code: number): void {
+    const { command = [process.execPath, ...process.execArgv, ...process.argv.slice(1)] } = this.#options;
+    const { exitProcess = (status: number) => process.exit(status) } = this.#options;
+    void this.stop().finally(() => {
+      if (this.#relaunching) startAgainAfterExit(command);
+      exitProcess(code);
+    });
+  }
+
+  relaunch(): void {
+    this.#relaunching = true;
+    this.quit();
+  }
+
+  async stop(): Promise<void> {
+    this.#stopping = true;
+    await this.#engine?.end();
+  }
+
+  // A page of ours that found its way to a foreign address opens a browser window, where nothing of ours holds.
+  #refuseForeignPage({ client }: Engine, { type, url, targetId, openerId }: TargetInfo): void {
+    if (type !== 'page' || !/^https?:/.test(url)) return;
+    void client.send('Target.closeTarget', { targetId }).catch(() => {}); // closed already
+    const opener = [...this.#windows].find(({ contents }) => contents.session.targetId === openerId);
+    (opener ?? [...this.#windows][0])?.contents.events.fire('open-requested', { url });
   }
 
   async #withGuest(name: string, work: (member: Member) => Promise<void>): Promise<boolean> {
@@ -216,42 +266,27 @@ class Shell implements DesktopShell {
     }
   }
 
-  windows(): AppWindow[] {
-    return [...this.#windows];
-  }
-
-  focusedWindow(): AppWindow | undefined {
-    return this.windows().find(({ focused }) => focused);
-  }
-
-  quit(): void {
-    let cancelled = false;
-    this.#quitRequest.fire({ cancel: () => (cancelled = true) });
-    if (!cancelled) this.exit(0);
-  }
-
-  exit(code: number): void {
-    const { exitProcess = (status: number) => process.exit(status) } = this.#options;
-    void this.stop().finally(() => exitProcess(code));
-  }
-
-  async stop(): Promise<void> {
-    this.#stopping = true;
-    await this.#engine?.browser.end();
-  }
-
   #senderOf(frameId: string): Sender | undefined {
-    for (const { contents, guests } of this.#windows) {
-      for (const page of [contents, ...guests.contents()]) {
-        const sender = page.senderOf(frameId);
-        if (sender) return sender;
-      }
+    for (const page of this.#pages()) {
+      const sender = page.senderOf(frameId);
+      if (sender) return sender;
     }
     return undefined;
   }
 
-  #running() {
+  #pages(): Contents[] {
+    return [...this.#windows].flatMap(({ contents, guests }) => [contents, ...guests.contents()]);
+  }
+
+  #anyWindow(): Window {
+    const windows = [...this.#windows];
+    const window = windows.find(({ focused }) => focused) ?? windows[0];
+    if (!window) throw new CodedError('no-window', 'No window is open');
+    return window;
+  }
+
+  #running(): Engine {
     if (!this.#engine) throw new CodedError('not-started', 'The desktop shell is not running');
-    return { client: this.#engine.browser.client, targets: this.#engine.targets };
+    return this.#engine;
   }
 }

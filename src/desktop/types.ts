@@ -55,6 +55,24 @@ export interface ContentsEvents {
   destroyed: undefined;
 }
 
+/** Addresses of our own, which no browser knows: "qor-content://..." and "qor-mcp-app://...". */
+export type SchemeName = 'qor-content' | 'qor-mcp-app';
+
+export interface SchemeRequest {
+  readonly url: string;
+  readonly method: string;
+  readonly headers: Readonly<Record<string, string>>;
+  readonly sender: Sender | undefined;
+}
+
+export interface SchemeResponse {
+  status: number;
+  headers?: Record<string, string>;
+  body?: string | Uint8Array;
+}
+
+export type SchemeHandler = (request: SchemeRequest) => Promise<SchemeResponse>;
+
 export interface OpenRequest {
   url: string;
   disposition: string;
@@ -224,6 +242,9 @@ export interface WindowEvents {
   'will-attach-guest': GuestAttachment;
   'did-attach-guest': { contents: PageContents; src: string; partition: string };
   closed: undefined;
+  accelerator: string;
+  /** The user turned the wheel with Control held, or pinched. Nothing was zoomed yet. */
+  'zoom-changed': 'in' | 'out';
 }
 
 export interface AppWindow {

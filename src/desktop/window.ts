@@ -21,6 +21,8 @@ interface WindowNeeds {
   bounds: Protocol.Browser.Bounds;
   minimum: { width: number; height: number };
   guests: Pick<GuestNeeds, 'targets' | 'partition' | 'scriptsPath'>;
+  accelerators: () => Record<string, string>;
+  onLocked: (locked: boolean) => void;
 }
 
 type WindowState = NonNullable<Protocol.Browser.Bounds['windowState']>;
@@ -80,7 +82,10 @@ export class Window implements AppWindow {
       this.#leaving = false;
       this.guests.clear(); // they went with the last document
     });
-    contents.on('dom-ready', () => this.#paintEdge());
+    contents.on('dom-ready', () => {
+      this.#paintEdge();
+      this.sendAccelerators();
+    });
     contents.on('destroyed', () => {
       this.guests.clear();
       this.#events.fire('closed');
@@ -149,6 +154,10 @@ export class Window implements AppWindow {
 
   setFullScreen(on: boolean): void {
     this.#command(this.#setState(on ? 'fullscreen' : 'normal'));
+  }
+
+  sendAccelerators(): void {
+    this.#command(this.bridge.order('accelerators', this.#needs.accelerators()));
   }
 
   createView(partition: string): Promise<NativeView> {
@@ -235,6 +244,9 @@ export class Window implements AppWindow {
   #hear(news: WindowNews): void {
     if (news.kind === 'file-chooser') return this.#command(this.bridge.pressFileChooser());
     if (news.kind === 'open') return this.contents.events.fire('open-requested', { url: news.url });
+    if (news.kind === 'accelerator') return this.#events.fire('accelerator', news.accelerator);
+    if (news.kind === 'zoom') return this.#events.fire('zoom-changed', news.direction);
+    if (news.kind === 'screen') return this.#needs.onLocked(news.locked);
     this.#visible = news.visible;
     this.#pageFocused = news.focused;
     this.#checkFocus();

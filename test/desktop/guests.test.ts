@@ -63,6 +63,8 @@ test('a page shows a web page as a guest, drives it and hears from it', async (t
 
   await contents.load(`${url}/two`);
   assert.equal(contents.url(), `${url}/two`);
+  if (contents.title() !== 'site /two') await next(contents, 'page-title-updated');
+  assert.equal(contents.title(), 'site /two');
   const navigated = next(contents, 'did-navigate');
   await inPage(window, 'guest.back()');
   assert.equal((await navigated).url, `${url}/one`);

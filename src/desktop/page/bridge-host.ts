@@ -3,7 +3,6 @@
 import type { BridgeGlobals, HostLink } from '../../shared/host-link.ts';
 import type {
   BridgeOrders,
-  EditCommand,
   FolderListing,
   FromPage,
   Layer,
@@ -13,8 +12,10 @@ import type {
   WindowNews,
 } from '../link-messages.ts';
 import { browserWire as wire } from './browser-wire.ts';
+import { desktopOrders } from './desktop-orders.ts';
 import { choosePath, showMessage } from './dialog.ts';
 import { showMenu } from './menu.ts';
+import { followWindow } from './window-watch.ts';
 import { LAYER, linkWorlds } from './world-link.ts';
 
 interface World extends BridgeGlobals {
@@ -39,6 +40,7 @@ function startBridge(): void {
       post(message(id));
     });
 
+  let accelerators: Record<string, string> = {};
   // The guests' elements live in the page's world, whose script gives its hand here.
   let hand: Parameters<Layer['serve']>[0] | undefined;
   const own: { [O in keyof BridgeOrders]: (...args: any[]) => unknown } = {
@@ -54,7 +56,10 @@ function startBridge(): void {
         world.__qorChooser = input;
         post(['window', { kind: 'file-chooser' }]); // the main process presses it: the page may open none by itself
       }),
-    edit: runEditCommand,
+    ...desktopOrders,
+    accelerators: (keys: Record<string, string>) => {
+      accelerators = keys;
+    },
   };
   const obey = (id: number, order: keyof Orders, args: unknown[]) =>
     void (async () =>
@@ -125,34 +130,12 @@ function startBridge(): void {
   world.hostLink = hostLink;
   world.exposeInPage = linkWorlds(false);
   world.exposeInPage(LAYER, layer);
-  followWindow((news) => post(['window', news]));
-}
-
-async function runEditCommand(command: EditCommand): Promise<void> {
-  if (command !== 'paste') document.execCommand(command);
-  else document.execCommand('insertText', false, await navigator.clipboard.readText());
-}
-
-// What only the page can know of its window.
-function followWindow(tell: (news: WindowNews) => void): void {
-  const changed = () => tell({ kind: 'state', focused: document.hasFocus(), visible: !document.hidden });
-  for (const name of ['resize', 'focus', 'blur', 'pageshow', 'move']) addEventListener(name, changed);
-  document.addEventListener('visibilitychange', changed);
-  // Closing asks the page first, which asks the application: it may hold the window.
-  addEventListener('beforeunload', (event) => event.preventDefault());
-
+  const tell = (news: WindowNews) => post(['window', news]);
+  followWindow(tell, (keys) => accelerators[keys]);
   // A window of ours shows no foreign page and opens no browser window: such addresses go to the main process.
   world.exposeInPage('open', (url?: string | URL) => {
     tell({ kind: 'open', url: new URL(url ?? '', location.href).href });
     return null;
-  });
-  addEventListener('click', (event) => {
-    if (event.defaultPrevented) return; // the page follows the link in its own way
-    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href);
-    if (!(link instanceof HTMLAnchorElement) || link.hasAttribute('download')) return;
-    if (link.protocol === 'javascript:' || (link.origin === location.origin && !/^_blank$/i.test(link.target))) return;
-    event.preventDefault();
-    tell({ kind: 'open', url: link.href });
   });
 }
 

@@ -88,20 +88,19 @@ addEventListener('contextmenu', (event) => {
 if (top === self) {
   for (const type of ['focus', 'blur'])
     addEventListener(type, () => tell({ kind: 'focus', focused: document.hasFocus() }));
-  let known = '';
-  const readIcons = () => {
-    const icons = [...document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i][href]')].map(({ href }) => href);
-    if (!icons.length && /^https?:$/.test(location.protocol)) icons.push(new URL('/favicon.ico', location.href).href);
-    if (known === (known = icons.join(' '))) return;
-    tell({ kind: 'favicons', favicons: icons });
+  let shown = '';
+  const readHead = () => {
+    const favicons = [...document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i][href]')].map(
+      ({ href }) => href,
+    );
+    if (!favicons.length && /^https?:$/.test(location.protocol))
+      favicons.push(new URL('/favicon.ico', location.href).href);
+    const head = { title: document.title, favicons };
+    if (shown !== (shown = JSON.stringify(head))) tell({ kind: 'head', ...head });
   };
   addEventListener('DOMContentLoaded', () => {
-    readIcons();
-    if (document.head)
-      new MutationObserver(readIcons).observe(document.head, {
-        childList: true,
-        attributeFilter: ['href', 'rel'],
-        subtree: true,
-      });
+    readHead();
+    const changes = { childList: true, characterData: true, attributeFilter: ['href', 'rel'], subtree: true };
+    if (document.head) new MutationObserver(readHead).observe(document.head, changes);
   });
 }

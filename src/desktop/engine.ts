@@ -1,0 +1,111 @@
+// One run of the browser, from its start to the moment when windows can open.
+import path from 'node:path';
+import { CodedError } from '../shared/coded-error.ts';
+import { type BrowserEnd, type BrowserProcess, startBrowser } from './browser-process.ts';
+import { serveDocuments } from './document-server.ts';
+import { askWhereToSave, followDownloads } from './downloads.ts';
+import { browserCannotShowWindows, findBrowser } from './find-browser.ts';
+import { interceptRequests } from './interception.ts';
+import type { MessageHub } from './messages.ts';
+import { APP_ORIGIN, DOCUMENT_HOST, INTERNAL_HOST } from './origins.ts';
+import type { ProtocolClient } from './protocol.ts';
+import { removeStarterEntries } from './starter-entries.ts';
+import { Targets } from './targets.ts';
+import type { Download, SchemeHandler, SchemeName, Sender } from './types.ts';
+
+export interface EngineOptions {
+  /** The folder of everything that the shell keeps: the browser's profile with all that guests store. */
+  userDataPath: string;
+  /** The folder of the application's pages. */
+  documentsPath: string;
+  name: string;
+  version: string;
+  /** The program file of the browser; otherwise the one that is found. */
+  browser?: string;
+  browserArguments?: readonly string[];
+  icon?: string;
+  userAgent?: string;
+}
+
+interface EngineNeeds {
+  headless: boolean;
+  hub: MessageHub;
+  senderOf: (frameId: string) => Sender | undefined;
+  schemes: ReadonlyMap<SchemeName, SchemeHandler>;
+  admitsDownload: (download: Download) => boolean;
+}
+
+// The first lets a page draw its own title bar. The others are asked for by guests, each of them, and reach them only when
+// the application holds them itself.
+const OWN_PERMISSIONS = [
+  'window-management',
+  'camera',
+  'microphone',
+  'geolocation',
+  'notifications',
+  'clipboard-read',
+  'clipboard-write',
+  'idle-detection',
+];
+
+export interface Engine {
+  readonly client: ProtocolClient;
+  readonly targets: Targets;
+  readonly version: string;
+  readonly ended: Promise<BrowserEnd>;
+  end(): Promise<BrowserEnd>;
+}
+
+export async function startEngine(options: EngineOptions, needs: EngineNeeds): Promise<Engine> {
+  const { name, version, icon, documentsPath, userDataPath, browserArguments, userAgent } = options;
+  const executable = findBrowser(options.browser);
+  const profilePath = path.join(userDataPath, 'browser');
+  if (!needs.headless) await askWhereToSave(profilePath);
+  const documents = await serveDocuments({ root: documentsPath, name, version, icon });
+  const browser = startBrowser({
+    executable,
+    profilePath,
+    headless: needs.headless,
+    userAgent,
+    extraArguments: browserArguments,
+    hostRules: [`MAP ${DOCUMENT_HOST} 127.0.0.1:${documents.port}`, `MAP *.${INTERNAL_HOST} ~NOTFOUND`],
+  });
+  const ended = browser.ended.then(async (end) => {
+    documents.close();
+    await removeStarterEntries(profilePath);
+    return end;
+  });
+  let product = executable;
+  try {
+    product = (await browser.client.send('Browser.getVersion')).product;
+    setTimeout(() => void removeStarterEntries(profilePath), 5000).unref(); // it writes them a moment later
+    const targets = await prepare(browser, path.join(userDataPath, 'downloads'), needs);
+    return { client: browser.client, targets, version: product, ended, end: () => browser.end().then(() => ended) };
+  } catch (error) {
+    const { lastWords } = await browser.end();
+    const browserEnded = error instanceof CodedError && error.code === 'browser-gone';
+    throw browserCannotShowWindows(product, lastLine(browserEnded ? lastWords : String(error)) || 'it ended at once');
+  }
+}
+
+async function prepare({ client }: BrowserProcess, downloads: string, needs: EngineNeeds): Promise<Targets> {
+  const { headless, senderOf, admitsDownload: admits } = needs;
+  const targets = new Targets(client);
+  await client.send('Target.setDiscoverTargets', { discover: true });
+  await interceptRequests({ client, ...needs });
+  const pageOf = (frameId: string) => senderOf(frameId)?.contents;
+  await followDownloads({ client, headless, folder: downloads, pageOf, admits });
+  await client
+    .send('PWA.install', { manifestId: `${APP_ORIGIN}/`, installUrlOrBundleUrl: `http://${DOCUMENT_HOST}/` })
+    .catch((error: Error) => {
+      if (!/already installed/i.test(error.message)) throw error;
+    });
+  await Promise.all(
+    OWN_PERMISSIONS.map((name) =>
+      client.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin: APP_ORIGIN }),
+    ),
+  );
+  return targets;
+}
+
+const lastLine = (text: string): string => text.trim().split('\n').at(-1) ?? '';
