@@ -250,3 +250,12 @@ test('work on a project that was taken away ends, and says so', async () => {
   assert.equal((await chat.say('More')).projectWorkRevoked, true);
   assert.equal(chat.server.requests.length, 1);
 });
+
+test('a message with too many blocks of MCP servers is refused before the model sees it', async () => {
+  await using chat = await startConversation({ text: 'never' });
+  const text = '<mcp-resource uri="x" trust="untrusted-server-data">x</mcp-resource>'.repeat(3);
+  const attachments = Array.from({ length: 3 }, () => ({ type: 'text' as const, text }));
+  await assert.rejects(chat.say('Read all', { attachments }), { code: 'too-many-resources' });
+  assert.deepEqual(kinds(chat.events), ['turn.started', 'turn.error', 'turn.completed']);
+  assert.equal(chat.server.requests.length, 0);
+});

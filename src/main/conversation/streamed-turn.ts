@@ -1,10 +1,28 @@
+import { t } from '../../i18n/runtime.ts';
+import { CodedError } from '../../shared/coded-error.ts';
 import { definedFields } from '../../shared/defined-fields.ts';
 import { isStagedSendOrigin, parseStagedEnvelope } from '../../shared/staged-origins.ts';
 import type { PermissionReview, TurnEvent, TurnEventSink, TurnToolRef } from '../../shared/turn-event.ts';
 import { authorizationRequiredStateForOutput } from '../permissions/authorization-required.ts';
-import type { ToolCallMeta, ToolPermissionReview, TurnCallbacks, TurnResult, TurnRunOptions } from './contracts.ts';
+import type {
+  ChatAttachment,
+  ToolCallMeta,
+  ToolPermissionReview,
+  TurnCallbacks,
+  TurnResult,
+  TurnRunOptions,
+} from './contracts.ts';
 import type { ConversationLoop } from './conversation-loop.ts';
 import { deriveTurnFailureSummary } from './events/turn-failure.ts';
+
+const RESOURCES_PER_TURN = 8;
+
+/** Blocks that MCP servers wrote, as the host fenced them. */
+export function countMcpResourceFences(attachments: readonly ChatAttachment[]): number {
+  const fence = /<mcp-resource\b[^>]*\btrust="untrusted-server-data"/g;
+  const texts = attachments.map((part) => (part.type === 'text' ? part.text : ''));
+  return texts.reduce((sum, text) => sum + (text.match(fence)?.length ?? 0), 0);
+}
 
 export interface StreamedTurnOptions extends Omit<TurnRunOptions, 'originSource' | 'sessionIdOverride'> {
   abortSignal?: AbortSignal;
@@ -25,6 +43,10 @@ export async function runStreamedTurn(
   };
   send({ kind: 'turn.started' });
   try {
+    if (countMcpResourceFences(options.attachments ?? []) > RESOURCES_PER_TURN) {
+      const max = String(RESOURCES_PER_TURN);
+      throw new CodedError('too-many-resources', t('be_conversationLoop.tooManyResources', { max }));
+    }
     const result = await loop.runTurn(input, callbacksFor(send, options), abortSignal, { ...options, originSource });
     const { projectWorkRevoked, route, authorizationRequired } = result;
     send(definedFields({ kind: 'turn.completed', projectWorkRevoked, route }));

@@ -35,4 +35,5 @@ export default {
   'be_conversationLoop.searchToolLoaded': '{content} {added} were added; {loadedCount} tools are loaded now.',
   'be_conversationLoop.hostExitToolResultUnknown':
     'Qor closed while this tool was running. What it did is unknown: check before you run it again.',
+  'be_conversationLoop.tooManyResources': 'A message can carry at most {max} resources of MCP servers.',
 };

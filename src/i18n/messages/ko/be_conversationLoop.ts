@@ -35,4 +35,5 @@ export default {
     '{content} {added}개가 추가되어 이제 도구 {loadedCount}개를 사용할 수 있습니다.',
   'be_conversationLoop.hostExitToolResultUnknown':
     '이 도구가 실행되는 동안 Qor가 종료되었습니다. 결과를 알 수 없으니 다시 실행하기 전에 확인하세요.',
+  'be_conversationLoop.tooManyResources': '메시지에는 MCP 서버의 리소스를 최대 {max}개까지 첨부할 수 있습니다.',
 };
