@@ -25,7 +25,10 @@ export async function runTurn(
   }
   const epoch = loop.sessionEpoch;
   const controller = new AbortController();
-  const signal = AbortSignal.any([controller.signal, ...(abortSignal ? [abortSignal] : [])]);
+  const { signal } = controller;
+  const forward = () => controller.abort(abortSignal?.reason);
+  if (abortSignal?.aborted) forward();
+  abortSignal?.addEventListener('abort', forward, { once: true });
   loop.currentAbortController = controller;
 
   const settled = (async () => {
@@ -35,6 +38,7 @@ export async function runTurn(
         runTurnBody(loop, input, callbacks, signal, options),
       );
     } finally {
+      abortSignal?.removeEventListener('abort', forward);
       loop.currentAbortController = null;
       dropGuidance(loop, callbacks, 'turn-ended');
     }
