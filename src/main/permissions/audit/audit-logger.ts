@@ -1,0 +1,78 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { utcDayKey } from '../../../shared/day-key.ts';
+import { OWNER_ONLY_FOLDER } from '../../files/atomic-write.ts';
+import { qorHome } from '../../home/qor-home.ts';
+import type { PermissionAuditEntry, SealStore, StoredAuditRow } from './hmac-chain.ts';
+import { PermissionAudit } from './permission-audit.ts';
+import { type PlainRowLimits, PlainRows, type WriterStats } from './plain-rows.ts';
+
+export interface AuditLoggerOptions extends PlainRowLimits {
+  now?: () => number;
+}
+
+// What the host writes down about itself: plain rows, which may be lost, and the decisions about permissions, which may
+// not.
+export class AuditLogger {
+  readonly #folder: string;
+  readonly #now: () => number;
+  readonly #rows: PlainRows;
+  readonly #permissions: PermissionAudit;
+
+  constructor(folder: string = join(qorHome(), 'audit'), options: AuditLoggerOptions = {}) {
+    mkdirSync(folder, { recursive: true, mode: OWNER_ONLY_FOLDER });
+    this.#folder = folder;
+    this.#now = options.now ?? Date.now;
+    this.#rows = new PlainRows(options);
+    this.#permissions = new PermissionAudit(folder, this.#now);
+  }
+
+  currentUtcDate = (): string => utcDayKey(this.#now());
+  telemetryPath = (date: string = this.currentUtcDate()): string => join(this.#folder, `${date}.jsonl`);
+
+  log(row: object): void {
+    this.#rows.write(this.telemetryPath(), row);
+  }
+
+  append(row: object): Promise<void> {
+    return this.#rows.writeDurably(this.telemetryPath(), row);
+  }
+
+  flush(): Promise<void> {
+    return this.#rows.flush();
+  }
+
+  async close(): Promise<void> {
+    await Promise.all([this.#rows.close(), this.#permissions.close()]);
+  }
+
+  getWriterStats(): WriterStats {
+    return this.#rows.stats();
+  }
+
+  /** Throws when what was written today does not prove itself; nothing is changed then. */
+  setupPermissionAuditChain(secret: string, seals?: SealStore): Promise<void> {
+    return this.#permissions.setUp(secret, seals);
+  }
+
+  preparePermissionAudit(): Promise<void> {
+    return this.#permissions.prepare();
+  }
+
+  isPermissionAuditChainReady(): boolean {
+    return this.#permissions.isReady;
+  }
+
+  assertPermissionAuditWritable(): void {
+    this.#permissions.assertWritable();
+  }
+
+  appendPermissionAuditEntry(entry: PermissionAuditEntry): Promise<StoredAuditRow> {
+    return this.#permissions.append(entry);
+  }
+
+  getPermissionAuditLogFile = (): string => this.#permissions.path;
+  getPermissionAuditSecret = (): string | null => this.#permissions.keys?.secret ?? null;
+  getPermissionAuditSealStore = (): SealStore | null => this.#permissions.keys?.seals ?? null;
+  getAuditDir = (): string => this.#folder;
+}
