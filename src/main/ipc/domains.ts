@@ -1,4 +1,5 @@
 import { registerLlmIpc } from './llm/register-llm-ipc.ts';
+import { registerStarredIpc } from './starred/register-starred-ipc.ts';
 import type { DomainLinks, DomainName, IpcHandlerContext } from './register-ipc.ts';
 
 export type DomainRegistration = (context: IpcHandlerContext, links: DomainLinks) => void;
@@ -21,7 +22,7 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   usage: notBuiltYet,
   llm: registerLlmIpc,
   memory: notBuiltYet,
-  starred: notBuiltYet,
+  starred: registerStarredIpc,
   feedback: notBuiltYet,
   agents: notBuiltYet,
   skills: notBuiltYet,

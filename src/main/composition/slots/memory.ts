@@ -8,6 +8,7 @@ import { SessionSearchRows } from '../../sessions/search-index-rows.ts';
 import { SessionFolders } from '../../sessions/session-folders.ts';
 import { goalsInMetadata, SessionGoalStore } from '../../sessions/session-goals.ts';
 import { SessionStore } from '../../sessions/session-store.ts';
+import { StarredStore } from '../../sessions/starred-store.ts';
 import type { CompositionModule } from '../module.ts';
 
 declare module '../service-map.ts' {
@@ -16,6 +17,7 @@ declare module '../service-map.ts' {
     sideChatMemoryManager: MemoryManager;
     subAgentMemoryManager: MemoryManager;
     sessionGoalStore: SessionGoalStore;
+    starredStore: StarredStore;
   }
 }
 
@@ -40,7 +42,13 @@ export const memory: CompositionModule = {
     registerShutdownCleanup('memory-manager', () => stores.forEach((store) => store.closeSearchIndex()));
     // Begun before anything is saved, or an index that holds one new chat would pass for a whole one. Nobody waits for it.
     for (const store of stores) void verifySearchIndex(store);
-    return { memoryManager, sideChatMemoryManager, subAgentMemoryManager, sessionGoalStore };
+    return {
+      memoryManager,
+      sideChatMemoryManager,
+      subAgentMemoryManager,
+      sessionGoalStore,
+      starredStore: new StarredStore(),
+    };
   },
 };
 
