@@ -5,7 +5,7 @@ import {
   parseMainLayout,
   type SideTabRecord,
 } from '../../../shared/main-layout.ts';
-import { parseViewKey, pluginViewKey } from '../../../shared/view-key.ts';
+import { isSurfaceViewKey, parseViewKey, pluginViewKey } from '../../../shared/view-key.ts';
 import type { MainSurface, MainSurfaces } from './main-surfaces.ts';
 import type { PaneContent, PaneLayout, PaneLayoutSnapshot } from './pane-layout.ts';
 import type { SideTabSinks } from './side-tab-sinks.ts';
@@ -25,9 +25,11 @@ export function restoreMainLayout(saved: unknown): MainLayout | undefined {
   return undefined;
 }
 
-export function paneStateOf(layout: MainLayout) {
+/** A view that is no surface is remembered for the pane in use alone. */
+export function paneStateOf(layout: MainLayout, activeView = 'home') {
   const { tree, focusedId, surfaces, panelOpenIds, thumbnailOpenIds } = layout;
   const contentById = new Map(Object.entries(surfaces).map(([paneId, record]) => [paneId, contentOf(record)]));
+  if (!contentById.has(focusedId) && !isSurfaceViewKey(activeView)) contentById.set(focusedId, { view: activeView });
   return {
     tree,
     focusedId,
@@ -65,7 +67,7 @@ interface LayoutKeeperNeeds {
   sinks: SideTabSinks;
   currentUrl: (tabId: string) => string | undefined;
   projectRootOf: (paneId: string) => string | undefined;
-  save: (layout: MainLayout) => Promise<unknown>;
+  save: (layout: MainLayout, activeView: string) => Promise<unknown>;
 }
 
 declare module './window-services.ts' {
@@ -136,13 +138,18 @@ export class LayoutKeeper {
     }
     const before = this.#written;
     this.#written = text;
-    this.#needs.save(checked.layout).catch((error: unknown) => {
+    this.#needs.save(checked.layout, this.#activeView()).catch((error: unknown) => {
       if (this.#written === text) this.#written = before; // the next change writes it again
       console.warn('[main-layout] the layout was not saved:', error);
     });
   }
 
-  #text = (layout: MainLayout): string => JSON.stringify(layout);
+  #text = (layout: MainLayout): string => JSON.stringify([layout, this.#activeView()]);
+
+  #activeView(): string {
+    const { layout } = this.#needs;
+    return layout.contentOf(layout.getSnapshot().focusedId).view;
+  }
 
   #shownSurfaces({ groups, focusedId, contentById }: PaneLayoutSnapshot): Record<string, MainSurfaceRecord> {
     const shown: Record<string, MainSurfaceRecord> = {};

@@ -4,6 +4,7 @@ import type { WindowServices } from './window-services.ts';
 // later in the row of services.
 export interface Neighbours {
   notify: (notice: { severity: 'info' | 'success' | 'warning' | 'error'; message: string }) => unknown;
+  refreshPluginAuthStatus: (pluginId: string) => unknown;
   sessionsList: {
     subscribe: (listener: () => void) => () => void;
     getSnapshot: () => { sessions: readonly SessionRowFacts[] };

@@ -1,5 +1,6 @@
 import { t } from '../../../i18n/runtime.ts';
 import type { AppSettingsPatch } from '../../../shared/app-settings.ts';
+import type { SettingsTab } from '../../../shared/settings/settings-tabs.ts';
 import { formatIpcError } from '../format-ipc-error.ts';
 import { patchSettings } from '../hooks/patch-settings.ts';
 import { ConversationActions } from './conversation-actions.ts';
@@ -8,11 +9,17 @@ import { MainSurfaces } from './main-surfaces.ts';
 import { neighboursOf } from './neighbours.ts';
 import { PaneLayout } from './pane-layout.ts';
 import { PluginViewNavigation } from './plugin-view-navigation.ts';
+import { type PluginBridge, PluginViews } from './plugin-views.ts';
 import { SideTabSinks } from './side-tab-sinks.ts';
 import { SidebarState } from './sidebar-state.ts';
 import { defineSlots } from './slot-lists.ts';
 import { SurfaceCommands } from './surface-commands.ts';
 import type { WindowServices } from './window-services.ts';
+
+/** The menu of the desktop, a link or a notice asks for a view. */
+interface ViewRequests {
+  onViewActivate: (handler: (viewKey: string, settingsTab?: string) => void) => () => void;
+}
 
 function createShell(services: WindowServices): Partial<WindowServices> {
   const { api, startSettings, browserTabs: pages, chatGroups } = services;
@@ -28,7 +35,7 @@ function createShell(services: WindowServices): Partial<WindowServices> {
 
   const surfaces = new MainSurfaces(pages);
   if (restored) surfacesOf(restored).forEach(surfaces.adopt);
-  const layout = new PaneLayout(restored && paneStateOf(restored));
+  const layout = new PaneLayout(restored && paneStateOf(restored, system.activeView));
   layout.onPaneClosed((paneId) => {
     const released = api.chatGroup(paneId).chatGroupRelease();
     released.catch((error: unknown) => console.warn('[qor] a closed pane kept its conversation:', error));
@@ -45,7 +52,30 @@ function createShell(services: WindowServices): Partial<WindowServices> {
     onNoRoom: () => notify('warning', t('app.newPaneNoRoom')),
     onFailed: ({ error, message }) => notify('error', formatIpcError(error, message)),
   });
+  const plugins = new PluginViews(api as PluginBridge);
   const setActiveView = (view: string) => layout.setPaneContent(layout.getSnapshot().focusedId, { view });
+  const activeView = () => layout.contentOf(layout.getSnapshot().focusedId).view;
+  const navigation = new PluginViewNavigation({
+    callPluginMethod: async (...call) => {
+      const { callPluginMethod } = api as PluginBridge;
+      if (!callPluginMethod) throw new Error('This window cannot reach plugins.');
+      return callPluginMethod(...call);
+    },
+    refreshAuthStatus: (pluginId) => others.refreshPluginAuthStatus?.(pluginId),
+    activeView,
+    setActiveView,
+    pushError: (message) => notify('error', message),
+    t,
+  });
+  plugins.subscribe(() => {
+    if (plugins.getSnapshot().loaded) navigation.follow(plugins.getSnapshot());
+  });
+  void plugins.refresh();
+  (api as Partial<ViewRequests>).onViewActivate?.((view, settingsTab) => {
+    if (settingsTab) saveQuietly({ system: { settingsTab: settingsTab as SettingsTab } });
+    navigation.handleViewSelect(view);
+  });
+
   return {
     mainSurfaces: surfaces,
     paneLayout: layout,
@@ -69,19 +99,13 @@ function createShell(services: WindowServices): Partial<WindowServices> {
         sinks,
         projectRootOf,
         currentUrl: (tabId) => pages?.currentUrl(tabId),
-        save: (mainLayout) => save({ system: { mainLayout } }),
+        save: (mainLayout, activeView) => save({ system: { mainLayout, activeView } }),
       },
       restored,
     ),
     sidebar: new SidebarState(system, saveQuietly),
-    viewNavigation: new PluginViewNavigation({
-      callPluginMethod: () => Promise.reject(new Error('No plugin can be asked yet.')),
-      refreshAuthStatus: () => {},
-      activeView: () => layout.contentOf(layout.getSnapshot().focusedId).view,
-      setActiveView,
-      pushError: (message) => notify('error', message),
-      t,
-    }),
+    pluginViews: plugins,
+    viewNavigation: navigation,
   };
 }
 
