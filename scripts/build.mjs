@@ -18,6 +18,7 @@ const external = [
   /^pdfjs-dist/,
   /^mvdan-sh$/,
   /^@anthropic-ai\/sandbox-runtime/,
+  /^rolldown$/, // only a run from source compiles page scripts
 ];
 
 async function buildProcesses() {
@@ -41,7 +42,12 @@ async function buildProcesses() {
 
 async function buildBridges() {
   const { build } = await import('rolldown');
-  const bridges = { 'bridge-main': 'src/bridge/main.ts' };
+  const bridges = {
+    'bridge-main': 'src/bridge/main.ts',
+    'page/page-world': 'src/desktop/page/page-world.ts',
+    'page/bridge-host': 'src/desktop/page/bridge-host.ts',
+    'page/guest-host': 'src/desktop/page/guest-host.ts',
+  };
   for (const [name, input] of Object.entries(bridges)) {
     await build({
       cwd: root,

@@ -33,7 +33,9 @@ export class BridgeLink {
       if (needs.senderOf(frameId)?.frame.isMain) this.#mainContext = context.id;
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => this.#forget(executionContextId));
-    session.on('Runtime.executionContextsCleared', () => [...this.#frames.keys()].forEach((id) => this.#forget(id)));
+    const forgetAll = () => [...this.#frames.keys()].forEach((id) => this.#forget(id));
+    session.on('Runtime.executionContextsCleared', forgetAll);
+    session.onClosed(forgetAll);
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === BINDING) this.#take(payload, executionContextId);
     });

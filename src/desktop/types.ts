@@ -273,6 +273,8 @@ export interface AppWindow {
   createView(partition: string): Promise<NativeView>;
   setTheme(theme: 'system' | 'dark' | 'light'): void;
   close(): void;
+  /** Lets the page save what it has, then closes it whatever it says. */
+  closeDocument(): void;
   /** Without asking anybody. */
   destroy(): void;
   on<E extends keyof WindowEvents>(event: E, listener: (detail: WindowEvents[E]) => void): Off;

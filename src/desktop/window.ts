@@ -189,6 +189,11 @@ export class Window implements AppWindow {
     if (!this.destroyed && this.#mayClose()) this.destroy();
   }
 
+  closeDocument(): void {
+    this.#leaving = true;
+    this.#command(this.contents.session.send('Page.close'));
+  }
+
   destroy(): void {
     const { targetId } = this.contents.session;
     this.#command(this.#needs.client.send('Target.closeTarget', { targetId }));

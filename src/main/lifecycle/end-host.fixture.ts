@@ -52,7 +52,7 @@ const scenarios: Record<
     },
   },
   'a document never closes': {
-    host: { desktop: { beforeShutdown: () => say('beforeShutdown'), closeDocuments: never } },
+    host: { desktop: { beforeShutdown: () => say('beforeShutdown'), closeDocuments: never } as never },
     budgetMs: 4000,
   },
   'the host does not close': { module: { shutdown: { observation: never } }, host: { close: never }, budgetMs: 500 },
