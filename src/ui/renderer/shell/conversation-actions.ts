@@ -12,6 +12,7 @@ interface SessionRow {
   id: string;
   archivedAt?: unknown;
   unreadSince?: unknown;
+  running?: boolean;
 }
 
 type ConversationApi = Pick<
@@ -115,7 +116,7 @@ export class ConversationActions {
 
   isArchived = (id: string): boolean => Boolean(this.#rowOf(id)?.archivedAt);
   isUnread = (id: string): boolean => Boolean(this.#rowOf(id)?.unreadSince);
-  isResponding = (id: string): boolean => this.#tileOf(id)?.streaming ?? false;
+  isResponding = (id: string): boolean => this.#tileOf(id)?.streaming ?? this.#rowOf(id)?.running ?? false;
 
   onRename = (sessionId: string, title: string): Promise<void> => this.#update({ sessionId, title });
   onSetArchived = (sessionId: string, archived: boolean): Promise<void> => this.#update({ sessionId, archived });

@@ -1,7 +1,7 @@
 import type { WindowServices } from './window-services.ts';
 
 // The stores of other parts of the window that the frame works with. Each is asked for when it is needed, since some come
-// later in the row of services.
+// later in the row of services. One that declares its own service takes its row out of here.
 export interface Neighbours {
   notify: (notice: { severity: 'info' | 'success' | 'warning' | 'error'; message: string }) => unknown;
   refreshPluginAuthStatus: (pluginId: string) => unknown;
@@ -26,6 +26,7 @@ export interface SessionRowFacts {
   originSessionId?: string;
   archivedAt?: unknown;
   unreadSince?: unknown;
+  running?: boolean;
 }
 
 export const neighboursOf = (services: WindowServices): Partial<Neighbours> => services as Partial<Neighbours>;

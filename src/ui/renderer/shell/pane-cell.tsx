@@ -1,10 +1,20 @@
-import { memo, type ReactNode, Suspense, useMemo, useState, useSyncExternalStore } from 'react';
+import {
+  memo,
+  type ReactNode,
+  Suspense,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import { useI18n } from '../i18n-provider.tsx';
 import { EmptyState } from '../kit/empty-state.tsx';
 import { ErrorBoundary } from '../kit/error-boundary.tsx';
 import { Spinner } from '../kit/spinner.tsx';
 import { PaneContext } from './pane-context.ts';
 import { PaneFrame } from './pane-frame.tsx';
+import { usePaneLayout } from './pane-layout.ts';
 import { useSlots } from './slot-lists.ts';
 import type { ChatPaneParts, MainViewProps } from './slots.ts';
 import { useChatTile } from './use-chat-tile.ts';
@@ -68,8 +78,10 @@ export const PaneCell = memo(function PaneCell(props: PaneCellProps) {
   );
 });
 
-function ChatFrame({ paneId, title, titleAccessory, actions, trailing, content }: ChatPaneParts & { paneId: string }) {
+function ChatFrame(props: ChatPaneParts & { paneId: string }) {
+  const { paneId, title, titleAccessory, actions, trailing, content, settle } = props;
   const { t } = useI18n();
+  useSettling(paneId, settle);
   const working = useChatTile(paneId)?.streaming ?? false;
   return (
     <PaneFrame
@@ -82,6 +94,16 @@ function ChatFrame({ paneId, title, titleAccessory, actions, trailing, content }
       {content}
     </PaneFrame>
   );
+}
+
+/** Tells the chat that it has another size, or is on screen again. */
+function useSettling(paneId: string, settle: (() => void) | undefined): void {
+  const pane = usePaneLayout().panes.find(({ id }) => id === paneId);
+  const place = pane && !pane.hidden ? Object.values(pane.box).join(' ') : undefined;
+  const settleNow = useEffectEvent(() => settle?.());
+  useEffect(() => {
+    if (place !== undefined) settleNow();
+  }, [place]);
 }
 
 function AgentStatus({ working }: { working: boolean }): ReactNode {

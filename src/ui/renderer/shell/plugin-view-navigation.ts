@@ -1,8 +1,10 @@
+import { useSyncExternalStore } from 'react';
 import type { Translate } from '../../../i18n/runtime.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import { Emitter } from '../../../shared/event.ts';
 import { isRecord } from '../../../shared/is-record.ts';
 import { parseViewKey, pluginViewKeyFor } from '../../../shared/view-key.ts';
+import { useWindowService } from './window-services.ts';
 
 export interface PluginView {
   pluginId: string;
@@ -154,6 +156,13 @@ export class PluginViewNavigation<View extends PluginView = PluginView> {
   #cardOf(pluginId: string): PluginCardFacts | undefined {
     return this.#facts.cards.find(({ id }) => id === pluginId);
   }
+}
+
+/** For views that choose other views, or that say why a plugin's user could not be signed in. */
+export function usePluginViewNavigation(): Pick<PluginViewNavigation, 'handleViewSelect' | 'pluginPaneFor'> {
+  const navigation = useWindowService('viewNavigation');
+  useSyncExternalStore(navigation.subscribe, navigation.getSnapshot);
+  return navigation;
 }
 
 export function signInFailure(error: unknown, t: Translate): string {

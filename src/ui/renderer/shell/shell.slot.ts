@@ -31,7 +31,10 @@ function createShell(services: WindowServices): Partial<WindowServices> {
   const saveQuietly = (patch: AppSettingsPatch) => {
     save(patch).catch((error: unknown) => console.warn('[qor] the arrangement of the window was not saved:', error));
   };
-  const notify = (severity: 'warning' | 'error', message: string) => others.notify?.({ severity, message });
+  const notify = (severity: 'warning' | 'error', message: string) => {
+    if (others.notify) others.notify({ severity, message });
+    else console.warn(`[qor] ${message}`);
+  };
 
   const surfaces = new MainSurfaces(pages);
   if (restored) surfacesOf(restored).forEach(surfaces.adopt);
@@ -76,6 +79,19 @@ function createShell(services: WindowServices): Partial<WindowServices> {
     navigation.handleViewSelect(view);
   });
 
+  const keeper = new LayoutKeeper(
+    {
+      layout,
+      surfaces,
+      sinks,
+      projectRootOf,
+      currentUrl: (tabId) => pages?.currentUrl(tabId),
+      save: (mainLayout, activeView) => save({ system: { mainLayout, activeView } }),
+    },
+    restored,
+  );
+  window.addEventListener('pagehide', keeper.flush);
+
   return {
     mainSurfaces: surfaces,
     paneLayout: layout,
@@ -92,17 +108,7 @@ function createShell(services: WindowServices): Partial<WindowServices> {
         others.projects?.getSnapshot().projects.some(({ projectRoot }) => projectRoot === root) ?? false,
       notify: (text) => notify('warning', t(text)),
     }),
-    layoutKeeper: new LayoutKeeper(
-      {
-        layout,
-        surfaces,
-        sinks,
-        projectRootOf,
-        currentUrl: (tabId) => pages?.currentUrl(tabId),
-        save: (mainLayout, activeView) => save({ system: { mainLayout, activeView } }),
-      },
-      restored,
-    ),
+    layoutKeeper: keeper,
     sidebar: new SidebarState(system, saveQuietly),
     pluginViews: plugins,
     viewNavigation: navigation,

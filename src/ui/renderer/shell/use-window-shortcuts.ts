@@ -31,7 +31,7 @@ export function useWindowShortcuts(): void {
       return undefined;
     };
     const press = (event: KeyboardEvent) => {
-      if (event.defaultPrevented) return;
+      if (event.defaultPrevented || event.isComposing) return;
       const action = actionFor(event);
       if (!action || document.querySelector(blockingOverlaySelector)) return;
       event.preventDefault();

@@ -1,0 +1,3 @@
+export default {
+  'mainToolbar.newChat': 'New chat',
+};
