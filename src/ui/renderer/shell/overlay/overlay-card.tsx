@@ -50,9 +50,13 @@ export function OverlayCard(props: OverlayCardProps) {
       data-kind={kind}
       className="pointer-events-auto flex max-h-full flex-col gap-2 rounded-card border border-border-strong bg-popover px-4 py-3.5 text-popover-foreground shadow-card"
     >
-      <header className="flex items-center gap-2">
-        <Icon name={icons[kind]} className="size-[1.15rem]! text-muted-foreground" />
-        <h3 id={titleId} className="min-w-0 flex-1 truncate text-read font-semibold" title={title}>
+      <header className="flex items-start gap-2">
+        <Icon name={icons[kind]} className="mt-0.5 size-[1.15rem]! text-muted-foreground" />
+        <h3
+          id={titleId}
+          className={cn('min-w-0 flex-1 text-read font-semibold', !expanded && 'truncate')}
+          title={title}
+        >
           {title}
         </h3>
         <QueuePosition {...props} />
@@ -82,7 +86,9 @@ export function OverlayCard(props: OverlayCardProps) {
           )}
           {source && <span className="truncate">{`· ${source}`}</span>}
         </p>
-        <Answers {...props} />
+        <span className="flex flex-wrap justify-end gap-2">
+          <Answers {...props} />
+        </span>
       </footer>
     </section>
   );
