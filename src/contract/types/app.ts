@@ -1,5 +1,6 @@
 // Channels of the application, its updates and its notices.
 import type { CHANNELS } from '../channels.ts';
+import type { IpcResult } from '../ipc-result.ts';
 
 /** One notice of the application, kept in the window's history. */
 export interface NotificationRecord {
@@ -23,6 +24,7 @@ declare module '../channel-map.ts' {
     /** Whether the window listens: until then the main process holds its notices back. */
     [CHANNELS.notification.toast]: { args: [{ ready: boolean }]; answer: unknown };
     [CHANNELS.notification.clicked]: { args: [click: unknown]; answer: unknown };
+    [CHANNELS.shell.openExternal]: { args: [url: string]; answer: IpcResult };
     [CHANNELS.host.pluginThemeNotify]: { args: [theme: PluginThemeNotice]; answer: unknown };
   }
   interface EventMap {

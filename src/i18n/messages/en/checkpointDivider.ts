@@ -1,0 +1,16 @@
+export default {
+  'checkpointDivider.checkpoint': 'Checkpoint',
+  'checkpointDivider.messageCount': '{count} messages',
+  'checkpointDivider.originalPreserved': 'The originals are kept in {dir}',
+  'checkpointDivider.viewButton': 'View',
+  'checkpointDivider.viewAriaLabel': 'View the conversation at checkpoint {num}',
+  'checkpointDivider.branchButton': 'Branch',
+  'checkpointDivider.branchAriaLabel': 'Start a branch from checkpoint {num}',
+  'checkpointDivider.summary': 'Summary',
+  'checkpointDivider.status.summarized': 'summarized',
+  'checkpointDivider.status.content_truncated': 'long contents shortened',
+  'checkpointDivider.status.reduced_insufficient_forced': 'summarized as far as possible',
+  'checkpointDivider.trigger.manual': 'compacted on request',
+  'checkpointDivider.trigger.auto-compact': 'compacted automatically',
+  'checkpointDivider.trigger.default': 'compacted',
+};

@@ -1,0 +1,5 @@
+export default {
+  'reasoningCard.thinkingTitle': 'Thinking',
+  'reasoningCard.thoughtForDuration': 'Thought for {duration}',
+  'reasoningCard.thoughtCompleteTitle': 'Thought',
+};

@@ -1,0 +1,3 @@
+export default {
+  'sessionResumeDivider.resumeLabel': 'Continues from a summary of {preambleChars} characters',
+};

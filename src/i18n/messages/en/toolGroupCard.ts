@@ -1,0 +1,15 @@
+export default {
+  'toolGroupCard.done': 'Done',
+  'toolGroupCard.failed': 'Failed',
+  'toolGroupCard.cancelled': 'Cancelled',
+  'toolGroupCard.running': 'running',
+  'toolGroupCard.input': 'Input',
+  'toolGroupCard.result': 'Result',
+  'toolGroupCard.error': 'Error',
+  'toolGroupCard.toolSourceTitle': 'From {source}',
+  'toolGroupCard.toolSourceWithCategoryTitle': 'From {source}, {category}',
+  'toolGroupCard.openPath': 'Open {path}',
+  'toolGroupCard.sandbox.isolated': 'Sandboxed',
+  'toolGroupCard.sandbox.unconfined': 'Unconfined',
+  'toolGroupCard.sandbox.disposable': 'Disposable',
+};

@@ -1,0 +1,17 @@
+export default {
+  'userMessage.label': 'Your message',
+  'userMessage.edit': 'Edit',
+  'userMessage.editLabel': 'Edit your message',
+  'userMessage.save': 'Send',
+  'userMessage.cancel': 'Cancel',
+  'userMessage.copy': 'Copy message',
+  'userMessage.returnHere': 'Return here',
+  'userMessage.showMore': 'Show more',
+  'userMessage.showLess': 'Show less',
+  'userMessage.sending': 'Sending…',
+  'userMessage.queued': 'Sent while Qor was working',
+  'userMessage.interrupting': 'Interrupted the running work',
+  'userMessage.subAgentReport': 'Report of a sub-agent',
+  'userMessage.subAgentReportNamed': 'Report of {title}',
+  'userMessage.resumed': 'Continued the interrupted work',
+};

@@ -1,0 +1,7 @@
+export default {
+  'workGroup.working': 'Working',
+  'workGroup.completedWithDuration': 'Worked for {duration}',
+  'workGroup.completed': 'Worked',
+  'workGroup.work': 'Work',
+  'workGroup.stepCount': '{count} steps',
+};

@@ -1,0 +1,16 @@
+export default {
+  'checkpointDivider.checkpoint': '체크포인트',
+  'checkpointDivider.messageCount': '메시지 {count}개',
+  'checkpointDivider.originalPreserved': '원본은 {dir}에 보관됩니다',
+  'checkpointDivider.viewButton': '보기',
+  'checkpointDivider.viewAriaLabel': '체크포인트 {num} 시점의 대화 보기',
+  'checkpointDivider.branchButton': '분기',
+  'checkpointDivider.branchAriaLabel': '체크포인트 {num}에서 분기 시작',
+  'checkpointDivider.summary': '요약',
+  'checkpointDivider.status.summarized': '요약됨',
+  'checkpointDivider.status.content_truncated': '긴 내용 줄임',
+  'checkpointDivider.status.reduced_insufficient_forced': '가능한 만큼 요약됨',
+  'checkpointDivider.trigger.manual': '요청으로 압축됨',
+  'checkpointDivider.trigger.auto-compact': '자동으로 압축됨',
+  'checkpointDivider.trigger.default': '압축됨',
+};

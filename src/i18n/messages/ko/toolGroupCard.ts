@@ -1,0 +1,15 @@
+export default {
+  'toolGroupCard.done': '완료',
+  'toolGroupCard.failed': '실패',
+  'toolGroupCard.cancelled': '취소됨',
+  'toolGroupCard.running': '실행 중',
+  'toolGroupCard.input': '입력',
+  'toolGroupCard.result': '결과',
+  'toolGroupCard.error': '오류',
+  'toolGroupCard.toolSourceTitle': '출처: {source}',
+  'toolGroupCard.toolSourceWithCategoryTitle': '출처: {source}, {category}',
+  'toolGroupCard.openPath': '{path} 열기',
+  'toolGroupCard.sandbox.isolated': '샌드박스',
+  'toolGroupCard.sandbox.unconfined': '제한 없음',
+  'toolGroupCard.sandbox.disposable': '일회용',
+};

@@ -1,0 +1,17 @@
+export default {
+  'userMessage.label': '내 메시지',
+  'userMessage.edit': '편집',
+  'userMessage.editLabel': '메시지 편집',
+  'userMessage.save': '보내기',
+  'userMessage.cancel': '취소',
+  'userMessage.copy': '메시지 복사',
+  'userMessage.returnHere': '여기로 돌아가기',
+  'userMessage.showMore': '더 보기',
+  'userMessage.showLess': '접기',
+  'userMessage.sending': '보내는 중…',
+  'userMessage.queued': '작업 중에 보낸 메시지',
+  'userMessage.interrupting': '진행 중인 작업을 중단함',
+  'userMessage.subAgentReport': '하위 에이전트의 보고',
+  'userMessage.subAgentReportNamed': '{title}의 보고',
+  'userMessage.resumed': '중단된 작업을 이어 감',
+};
