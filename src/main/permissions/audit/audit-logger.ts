@@ -1,11 +1,29 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { utcDayKey } from '../../../shared/day-key.ts';
+import { definedFields } from '../../../shared/defined-fields.ts';
+import { normalizeSubscriptionUsageTelemetry } from '../../../shared/subscription-runtimes.ts';
 import { OWNER_ONLY_FOLDER } from '../../files/atomic-write.ts';
 import { qorHome } from '../../home/qor-home.ts';
 import type { PermissionAuditEntry, SealStore, StoredAuditRow } from './hmac-chain.ts';
 import { PermissionAudit } from './permission-audit.ts';
 import { type PlainRowLimits, PlainRows, type WriterStats } from './plain-rows.ts';
+
+/** What a finished turn said and took. The summary of what was spent is made from these. */
+export interface TurnAuditRecord {
+  sessionId: string;
+  input: string;
+  output: string;
+  toolCalls: unknown;
+  tokenUsage?: unknown;
+  usageByModel?: unknown;
+  subscriptionUsage?: readonly unknown[];
+  toolExposure: unknown;
+  route: string;
+  modelSettings?: unknown;
+}
+
+const TURN_TEXT_CHARS = 500;
 
 export interface AuditLoggerOptions extends PlainRowLimits {
   now?: () => number;
@@ -32,6 +50,28 @@ export class AuditLogger {
 
   log(row: object): void {
     this.#rows.write(this.telemetryPath(), row);
+  }
+
+  logTurn(turn: TurnAuditRecord): void {
+    const subscriptionUsage = turn.subscriptionUsage?.flatMap(
+      (usage) => normalizeSubscriptionUsageTelemetry(usage) ?? [],
+    );
+    this.log(
+      definedFields({
+        timestamp: new Date(this.#now()).toISOString(),
+        sessionId: turn.sessionId,
+        type: 'turn',
+        input: turn.input.slice(0, TURN_TEXT_CHARS),
+        output: turn.output.slice(0, TURN_TEXT_CHARS),
+        toolCalls: turn.toolCalls,
+        tokenUsage: turn.tokenUsage,
+        usageByModel: turn.usageByModel,
+        subscriptionUsage: subscriptionUsage?.length ? subscriptionUsage : undefined,
+        toolExposure: turn.toolExposure,
+        route: turn.route,
+        modelSettings: turn.modelSettings,
+      }),
+    );
   }
 
   append(row: object): Promise<void> {
