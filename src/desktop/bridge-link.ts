@@ -66,6 +66,18 @@ export class BridgeLink {
     return answer.promise as never;
   }
 
+  /** As with the file dialog, the gesture is spent in the same step. */
+  async openPanelWindow(width: number, height: number): Promise<void> {
+    const size = JSON.stringify({ width, height, disallowReturnToOpener: true });
+    const { exceptionDetails } = await this.#needs.session.send('Runtime.evaluate', {
+      expression: `documentPictureInPicture.requestWindow(${size}).then(() => {})`,
+      contextId: this.#mainContext,
+      userGesture: true,
+      awaitPromise: true,
+    });
+    if (exceptionDetails) throw new CodedError('panel-refused', exceptionDetails.exception?.description);
+  }
+
   /**
    * Opens the file dialog that the bridge has prepared. The browser wants a gesture for it and takes it back as the dialog
    * opens, in the same step, so the page never sees one.

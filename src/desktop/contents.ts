@@ -28,6 +28,8 @@ export interface ContentsNeeds {
   session: TargetSession;
   kind: ContentsKind;
   element?: ElementControls;
+  /** Its page lies in the first frame of a document that says nothing itself. */
+  isFramed?: boolean;
 }
 
 export class Contents implements PageContents {
@@ -44,6 +46,7 @@ export class Contents implements PageContents {
   readonly #client: ProtocolClient;
   readonly #element: ElementControls | undefined;
   readonly #frames = new Map<string, { url: string }>();
+  #mainFrame: string | undefined;
   #title = '';
   #loading = false;
   #history = { index: 0, length: 1 };
@@ -55,7 +58,8 @@ export class Contents implements PageContents {
   #loaded: string | undefined;
   #decideOpening: (request: OpenRequest) => 'deny' | 'adopt' = () => 'deny';
 
-  constructor({ client, session, kind, element }: ContentsNeeds) {
+  constructor({ client, session, kind, element, isFramed = false }: ContentsNeeds) {
+    this.#mainFrame = isFramed ? undefined : session.targetId;
     this.#element = element;
     this.#client = client;
     this.session = session;
@@ -74,7 +78,7 @@ export class Contents implements PageContents {
   }
 
   url(): string {
-    return fromBrowserUrl(this.#frames.get(this.session.targetId)?.url ?? '');
+    return fromBrowserUrl(this.#frames.get(this.#mainFrame ?? '')?.url ?? '');
   }
 
   title(): string {
@@ -95,7 +99,8 @@ export class Contents implements PageContents {
 
   async load(url: string): Promise<void> {
     this.#commanded++;
-    const navigated = this.session.send('Page.navigate', { url: toBrowserUrl(url) });
+    const frame = this.#mainFrame === this.session.targetId ? {} : { frameId: this.#mainFrame };
+    const navigated = this.session.send('Page.navigate', { url: toBrowserUrl(url), ...frame });
     const { errorText, loaderId } = await navigated.finally(() => this.#commanded--);
     if (errorText) throw new CodedError('load-failed', `${url}: ${errorText}`);
     if (!loaderId || this.#loaded === loaderId) return; // it went to another place of the same document
@@ -204,7 +209,7 @@ export class Contents implements PageContents {
   /** What the browser says of a frame that sent something. Nothing for a frame that is not in this page. */
   senderOf(frameId: string): Sender | undefined {
     const frame = this.#frames.get(frameId);
-    const isMain = frameId === this.session.targetId;
+    const isMain = frameId === this.#mainFrame;
     return frame && { contents: this, frame: { id: frameId, isMain, url: fromBrowserUrl(frame.url) } };
   }
 
@@ -223,8 +228,11 @@ export class Contents implements PageContents {
 
   #follow(): void {
     const { session, events } = this;
-    const isMain = (frameId: string) => frameId === session.targetId;
-    session.on('Page.frameAttached', ({ frameId }) => void this.#frames.set(frameId, { url: 'about:blank' }));
+    const isMain = (frameId: string) => frameId === this.#mainFrame;
+    session.on('Page.frameAttached', ({ frameId }) => {
+      this.#mainFrame ??= frameId;
+      this.#frames.set(frameId, { url: 'about:blank' });
+    });
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason !== 'swap') this.#frames.delete(frameId);
     });

@@ -1,6 +1,7 @@
 // The desktop shell: the application's windows over the browser that the user has.
 import path from 'node:path';
 import { CodedError } from '../shared/coded-error.ts';
+import { t } from '../i18n/translate.ts';
 import { Emitter } from '../shared/event.ts';
 import { parseAccelerator } from '../shared/shortcuts/accelerator.ts';
 import { shortcutPlatform } from '../shared/shortcuts.ts';
@@ -12,14 +13,17 @@ import { MessageHub } from './messages.ts';
 import { createSystemOpener, type SystemOpener } from './open-externally.ts';
 import { APP_ORIGIN } from './origins.ts';
 import { layerScript, pageScript } from './page-scripts.ts';
+import { openPanel } from './panel.ts';
 import { ClearingList, type Member, Partition } from './partitions.ts';
 import { ClockPowerMonitor, type PowerMonitor } from './power-monitor.ts';
 import { startAgainAfterExit } from './relaunch.ts';
 import type { TargetInfo } from './targets.ts';
 import type {
+  AppPanel,
   AppWindow,
   Messages,
   Off,
+  PanelOptions,
   Rect,
   SchemeHandler,
   SchemeName,
@@ -52,6 +56,10 @@ export interface DesktopShell {
   start(options?: { headless?: boolean }): Promise<void>;
   /** Answers once the page has loaded. */
   openWindow(options: WindowOptions): Promise<AppWindow>;
+  /** Needs an open window, and closes with it. */
+  openPanel(options: PanelOptions): Promise<AppPanel>;
+  /** Tells the user, in a window of its own when none is open. */
+  showError(title: string, detail: string): Promise<void>;
   windows(): AppWindow[];
   focusedWindow(): AppWindow | undefined;
   /** "persist:..." is kept on disk, any other name is not. */
@@ -147,14 +155,9 @@ class Shell implements DesktopShell {
 
   async openWindow(options: WindowOptions): Promise<AppWindow> {
     const { client, targets } = this.#running();
-    const { scriptsPath } = this.#options;
     const background = encodeURIComponent(options.background ?? '');
     const start = `${APP_ORIGIN}/blank?window=${++this.#opened}&background=${background}`;
-    const scripts = Promise.all([
-      layerScript('page-world', scriptsPath),
-      layerScript('bridge-host', scriptsPath),
-      options.bridge ? pageScript(options.bridge) : '',
-    ]);
+    const scripts = this.#scripts(options);
     await client.send('PWA.launch', { manifestId: `${APP_ORIGIN}/`, url: start });
     const { targetId } = await targets.find(({ url }) => url === start);
     const session = await client.attach(targetId);
@@ -167,7 +170,7 @@ class Shell implements DesktopShell {
       windowId,
       bounds,
       minimum: { width: options.minWidth ?? 0, height: options.minHeight ?? 0 },
-      guests: { targets, partition: (name) => this.partition(name), scriptsPath },
+      guests: { targets, partition: (name) => this.partition(name), scriptsPath: this.#options.scriptsPath },
       accelerators: () => this.#accelerators,
       onLocked: (locked) => this.power.setLocked(locked),
     });
@@ -176,12 +179,35 @@ class Shell implements DesktopShell {
     const { width = 1243, height = 768, x, y } = options;
     const place = { width, height, ...(x !== undefined && { x }), ...(y !== undefined && { y }) };
     await Promise.all([contents.start(), window.setBounds(place)]);
-    const [pageWorld, host, bridge] = await scripts;
-    await window.bridge.install(pageWorld, [host, options.bridgeSetup ?? '', bridge]);
+    const { pageWorld, bridge } = await scripts;
+    await window.bridge.install(pageWorld, bridge);
     if (options.background) window.setBackground(options.background);
     options.prepare?.(window);
     await window.load(`${APP_ORIGIN}${options.page}`);
     return window;
+  }
+
+  async openPanel(options: PanelOptions): Promise<AppPanel> {
+    const { client, targets } = this.#running();
+    const opener = this.#anyWindow();
+    return openPanel(options, { client, targets, hub: this.messages, opener, ...(await this.#scripts(options)) });
+  }
+
+  async showError(title: string, detail: string): Promise<void> {
+    const [open] = this.#windows;
+    const window = open ?? (await this.openWindow({ page: '/blank', width: 560, height: 320 }));
+    await window.dialogs.showMessage({ title, detail, buttons: [t('desktopShell.ok')] });
+    if (!open) window.destroy();
+  }
+
+  async #scripts({ bridge, bridgeSetup = '' }: Pick<WindowOptions, 'bridge' | 'bridgeSetup'>) {
+    const { scriptsPath } = this.#options;
+    const [pageWorld, host, own] = await Promise.all([
+      layerScript('page-world', scriptsPath),
+      layerScript('bridge-host', scriptsPath),
+      bridge ? pageScript(bridge) : '',
+    ]);
+    return { pageWorld, bridge: [host, bridgeSetup, own] };
   }
 
   windows(): AppWindow[] {

@@ -247,6 +247,22 @@ export interface WindowEvents {
   'zoom-changed': 'in' | 'out';
 }
 
+export interface PanelOptions {
+  page: string;
+  bridge?: string;
+  bridgeSetup?: string;
+  /** On the screen, with the title strip that the browser draws. */
+  bounds: Rect;
+}
+
+/** A small window that stays above all others. Its page shows no guests. */
+export interface AppPanel {
+  readonly contents: PageContents;
+  setBounds(bounds: Rect): Promise<void>;
+  close(): void;
+  onClosed(listener: () => void): Off;
+}
+
 export interface AppWindow {
   readonly id: number;
   readonly contents: PageContents;

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import type { Contents } from '../../src/desktop/contents.ts';
 import type { AppWindow } from '../../src/desktop/types.ts';
-import { inPage, testShell } from './test-shell.ts';
+import { inPage, overlayShown, testShell } from './test-shell.ts';
 
 // The user's keys. The layer lets nobody send them to a window, so the test goes around it.
 async function press(window: AppWindow, ...keys: string[]): Promise<void> {
@@ -19,12 +19,6 @@ async function press(window: AppWindow, ...keys: string[]): Promise<void> {
     await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...code });
   }
 }
-
-const overlayShown = (window: AppWindow) =>
-  inPage(
-    window,
-    `new Promise((ok) => { const look = () => document.querySelector(':popover-open') ? requestAnimationFrame(() => ok(0)) : requestAnimationFrame(look); look() })`,
-  );
 
 test('a menu and the dialogs are answered by the user, out of reach of the page', async (t) => {
   const { shell, page, home } = await testShell(t);

@@ -6,8 +6,10 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Contents } from '../../src/desktop/contents.ts';
-import type { SchemeRequest } from '../../src/desktop/types.ts';
-import { inPage, testShell } from './test-shell.ts';
+import type { SchemeRequest, Sender } from '../../src/desktop/types.ts';
+import { inPage, overlayShown, testShell } from './test-shell.ts';
+
+const bounds = { x: 10, y: 10, width: 300, height: 240 };
 
 test('a window asks before it closes, catches its keys, and opens nothing foreign by itself', async (t) => {
   const { shell, page } = await testShell(t);
@@ -76,7 +78,7 @@ test('addresses of our own schemes are answered, and a navigation waits for leav
   await contents.load(card);
   assert.equal(contents.url(), card);
   assert.deepEqual(
-    asked.map(({ url }) => url),
+    asked.map(({ url }) => url).filter((url) => !url.endsWith('favicon.ico')),
     ['qor-content://package/a.txt', card],
   );
 
@@ -96,6 +98,31 @@ test('addresses of our own schemes are answered, and a navigation waits for leav
   await go('?allowed');
   assert.match(String(await allowed), /\?allowed$/);
   assert.match(seen.join(' '), /^\S+\?refused \S+\?allowed$/);
+});
+
+test('a panel has a page with a bridge of its own, and the user hears of an error without a window', async (t) => {
+  const { shell, page } = await testShell(t, { '/panel.html': '<!doctype html><title>panel</title>' });
+  const bridge = page.bridge;
+  await shell.start({ headless: true });
+  await assert.rejects(shell.openPanel({ page: '/panel.html', bounds }), { code: 'no-window' });
+
+  const error = shell.showError('No disk', 'It is full.');
+  const shown = async () => shell.windows()[0] && overlayShown(shell.windows()[0]!).then(() => true);
+  while (!(await shown().catch(() => false))) await delay(10); // its page is still on the way
+  shell.windows()[0]?.destroy();
+  await assert.rejects(error, { code: 'page-gone' });
+
+  const window = await shell.openWindow(page);
+  const asked = Promise.withResolvers<Sender>();
+  shell.messages.on('hello', (sender) => asked.resolve(sender));
+  const panel = await shell.openPanel({ page: '/panel.html', bridge, bridgeSetup: `hostLink.send('hello');`, bounds });
+  const sender = await asked.promise;
+  assert.equal(sender.contents, panel.contents);
+  assert.match(sender.frame.url, /^isolated-app:.*\/panel\.html$/);
+  assert.equal(sender.frame.isMain, true);
+  const closed = new Promise<void>((resolve) => panel.onClosed(resolve));
+  window.destroy();
+  await closed;
 });
 
 test('the application starts anew only when the old process has ended', async (t) => {

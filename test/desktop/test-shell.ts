@@ -40,3 +40,13 @@ export async function inPage(window: AppWindow, expression: string): Promise<any
   if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
   return result.value;
 }
+
+/** Waits for a menu or dialog that the shell draws over the page. */
+export const overlayShown = (window: AppWindow): Promise<unknown> =>
+  inPage(
+    window,
+    `new Promise((shown) => {
+      const look = () => requestAnimationFrame(() => (document.querySelector(':popover-open') ? shown(0) : look()));
+      look();
+    })`,
+  );

@@ -15,6 +15,7 @@ import { browserWire as wire } from './browser-wire.ts';
 import { desktopOrders } from './desktop-orders.ts';
 import { choosePath, showMessage } from './dialog.ts';
 import { showMenu } from './menu.ts';
+import { isWindowPage } from './own-frame.ts';
 import { followWindow } from './window-watch.ts';
 import { LAYER, linkWorlds } from './world-link.ts';
 
@@ -139,4 +140,4 @@ function startBridge(): void {
   });
 }
 
-if (top === self) startBridge();
+if (isWindowPage()) startBridge();

@@ -1,6 +1,7 @@
 import type { Layer } from '../link-messages.ts';
 import { startGuests } from './guest-element.ts';
+import { isWindowPage } from './own-frame.ts';
 import { linkWorlds } from './world-link.ts';
 
-// Sub-frames of the same process run this script too, and get no bridge.
-if (top === self) linkWorlds(true, (layer: Layer) => startGuests(layer));
+// Sub-frames of the same process run this script too.
+if (isWindowPage()) linkWorlds(true, (layer: Layer) => startGuests(layer));

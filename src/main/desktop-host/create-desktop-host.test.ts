@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { inPage, testShell } from '../../../test/desktop/test-shell.ts';
+import { overlayShown, testShell } from '../../../test/desktop/test-shell.ts';
 import type { SecretEncryption } from '../secrets/secret-encryption.ts';
 import { createDesktopHost } from './create-desktop-host.ts';
 import { proxyFromEnvironment } from './environment-proxy.ts';
@@ -36,10 +36,7 @@ test('the host asks for folders once for each plugin, and closes pages that woul
   const parentWindow = { parentWindow: () => window };
   const picking = desktop.pickFolders('notes', parentWindow);
   await assert.rejects(desktop.pickFolders('notes', parentWindow), { code: 'folder-picker-open' });
-  await inPage(
-    window,
-    `new Promise((ok) => { const look = () => (document.querySelector(':popover-open') ? ok(0) : requestAnimationFrame(look)); look(); })`,
-  );
+  await overlayShown(window);
   window.on('close', (event) => event.preventDefault());
   const broken = assert.rejects(picking); // its window goes
   await assert.rejects(desktop.closeDocuments(AbortSignal.abort()), /Main window document close aborted/);
