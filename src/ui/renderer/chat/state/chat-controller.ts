@@ -51,6 +51,7 @@ export type ChatPlace = Pick<
   Pick<ChatGroupActions, 'loadSession' | 'startNewChat' | 'prefillComposer' | 'stageAppMessage'>;
 
 export interface TurnEnd {
+  outcome: 'finished' | 'failed' | 'stopped';
   /** A command may have changed the conversation: its history must be read again. */
   command: boolean;
 }
@@ -95,6 +96,7 @@ export class ChatController {
   readonly #turnEnded = new Emitter<TurnEnd>();
   readonly #guidance = new Emitter<GuidanceOutcome>();
   readonly #moved = new Emitter<string>();
+  readonly #toolsBegan = new Emitter<void>();
 
   #state = INITIAL;
   #place: ChatPlace | undefined;
@@ -103,6 +105,7 @@ export class ChatController {
   /** The stream that is followed; ids rise, so one that is over never comes back. */
   #streamId = -1;
   #turn: 'none' | 'running' | 'failed' = 'none';
+  #isStopped = false;
   #startedTurn = 0;
   #stopWatching: (() => void) | undefined;
 
@@ -111,6 +114,8 @@ export class ChatController {
   readonly onGuidance = this.#guidance.event;
   /** Another surface moved this chat to that conversation: its history must be read. */
   readonly onMoved = this.#moved.event;
+  /** The model has spoken and its tools work: what is said now reaches its next round. */
+  readonly onToolsBegan = this.#toolsBegan.event;
 
   constructor(needs: ChatControllerNeeds) {
     this.#needs = needs;
@@ -191,12 +196,14 @@ export class ChatController {
   readonly stop = async (): Promise<void> => {
     this.#frames.flush();
     if (!this.#state.streaming) return;
+    this.#isStopped = true;
     this.#observer.noteUserStop();
     this.#change({ entries: markTurnInterrupted(this.#state.entries) });
     try {
       await this.#needs.surface.chatAbort();
     } catch (error) {
       console.warn('[qor] the turn could not be stopped:', errorMessageOf(error));
+      this.#isStopped = false;
       this.#observer.clearUserStop();
       this.#change({ entries: clearTurnInterrupted(this.#state.entries) });
     }
@@ -285,10 +292,14 @@ export class ChatController {
         return applyTurnFrame(view, frame);
       case 'done': {
         const hasFailed = this.#turn === 'failed';
+        const outcome = this.#isStopped ? 'stopped' : hasFailed ? 'failed' : 'finished';
         this.#turn = 'none';
-        afterwards.push(() => this.#turnEnded.fire({ command: frame.route === 'command' }));
+        afterwards.push(() => this.#turnEnded.fire({ outcome, command: frame.route === 'command' }));
         return hasFailed ? view : applyTurnFrame(view, frame);
       }
+      case 'assistant_round':
+        if (frame.hasToolCalls) afterwards.push(() => this.#toolsBegan.fire());
+        return applyTurnFrame(view, frame);
       default:
         return applyTurnFrame(view, frame);
     }
@@ -296,6 +307,7 @@ export class ChatController {
 
   #openTurn(frame: ChatStreamFrame): void {
     this.#turn = 'running';
+    this.#isStopped = false;
     const isOurs = frame.type === 'user_message' && this.#waitingSend(frame.sendRequestId);
     if (!isOurs) this.#startedTurn += 1;
   }

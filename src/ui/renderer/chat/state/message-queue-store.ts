@@ -36,6 +36,7 @@ export const joinedText = (items: readonly Pick<QueuedMessage, 'text'>[]): strin
 export class MessageQueueStore {
   readonly #listeners = new Set<() => void>();
   #items: readonly QueuedMessage[] = [];
+  #lastId = 0;
 
   add(text: string, appSource?: string): QueuedMessage {
     if (appSource !== undefined && !STAGED_ORIGINS['app-emitted'].sourcePattern.test(appSource)) {
@@ -46,7 +47,7 @@ export class MessageQueueStore {
     if (this.#items.length >= MAX_ITEMS) throw new Error(`MessageQueueStore.add: queue full (${MAX_ITEMS})`);
     const createdAt = Date.now();
     const added = {
-      id: crypto.randomUUID(),
+      id: this.#newId('queued'),
       ...item,
       selected: false,
       createdAt,
@@ -118,14 +119,16 @@ export class MessageQueueStore {
     return this.#take((item) => item.id === id)[0];
   }
 
-  /** The next messages that can travel as one: side by side in the queue, and all of one source. */
-  reservePending(ids?: readonly string[]): QueueReservation | undefined {
+  /** The next messages that can travel as one: side by side in the queue, all of one source, and not too long. */
+  reservePending(ids?: readonly string[], maxChars = Infinity): QueueReservation | undefined {
     const candidates = this.getPending().filter((item) => !ids || ids.includes(item.id));
     const [first] = candidates;
     if (!first) return undefined;
-    const end = candidates.findIndex(({ appSource }) => appSource !== first.appSource);
+    const fits = (item: QueuedMessage, at: number) =>
+      item.appSource === first.appSource && joinedText(candidates.slice(0, at + 1)).length <= maxChars;
+    const end = candidates.findIndex((item, at) => at > 0 && !fits(item, at));
     const batch = new Set(end === -1 ? candidates : candidates.slice(0, end));
-    const reservation = crypto.randomUUID();
+    const reservation = this.#newId('handoff');
     const reserve = (item: QueuedMessage) => ({ ...item, handoffReservationId: reservation });
     this.#replace(this.#items.map((item) => (batch.has(item) ? reserve(item) : item)));
     return { id: reservation, items: this.#items.filter((item) => item.handoffReservationId === reservation) };
@@ -158,8 +161,12 @@ export class MessageQueueStore {
     this.#keep((item) => item.handedOffAs === undefined || !texts.includes(item.handedOffAs));
   }
 
-  releaseHandedOff(): void {
-    this.#change((item) => item.handedOffAs !== undefined, pendingAgain);
+  /** The running turn will not read them any more; with a text, only what was handed over as that. */
+  releaseHandedOff(text?: string): void {
+    this.#change(
+      ({ handedOffAs }) => handedOffAs !== undefined && (text === undefined || handedOffAs === text),
+      pendingAgain,
+    );
   }
 
   clear(): void {
@@ -170,6 +177,11 @@ export class MessageQueueStore {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);
   };
+
+  #newId(kind: string): string {
+    this.#lastId += 1;
+    return `${kind}-${this.#lastId}`;
+  }
 
   /** Only what waits for the user can be too old; what is on its way is decided by its delivery. */
   #prune(): void {
