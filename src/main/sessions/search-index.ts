@@ -51,10 +51,11 @@ type Row = Record<(typeof COLUMNS)[number], string>;
 // knows the number of each session.
 const SCHEMA = `
   PRAGMA journal_mode = WAL;
+  PRAGMA synchronous = NORMAL;
   CREATE VIRTUAL TABLE IF NOT EXISTS sessions_fts USING fts5(
     sessionId UNINDEXED, content, timestamp UNINDEXED, sessionKind UNINDEXED, routineId UNINDEXED,
     projectRoot UNINDEXED, title UNINDEXED, tokenize='trigram');
-  CREATE TABLE IF NOT EXISTS session_rows (sessionId TEXT PRIMARY KEY, number INTEGER NOT NULL) WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS session_rows (number INTEGER PRIMARY KEY, sessionId TEXT NOT NULL UNIQUE);
 `;
 const ROWS_PER_MILLISECOND = 1_000;
 const REBUILDING = 2;
@@ -165,7 +166,7 @@ export class SessionSearchIndex {
       database
         .prepare(`INSERT INTO sessions_fts (rowid, ${COLUMNS.join(', ')}) VALUES (?, ?, ?, ?, ?, ?, ?, ?)`)
         .run(next, ...COLUMNS.map((column) => row[column]));
-      database.prepare('INSERT INTO session_rows VALUES (?, ?)').run(sessionId, next);
+      database.prepare('INSERT INTO session_rows VALUES (?, ?)').run(next, sessionId);
     });
   }
 
@@ -223,10 +224,9 @@ export class SessionSearchIndex {
 
   #nextNumber(timestamp: string): number {
     const first = (Date.parse(timestamp) || 0) * ROWS_PER_MILLISECOND;
-    const last = this.#database!.prepare('SELECT MAX(rowid) AS last FROM sessions_fts WHERE rowid BETWEEN ? AND ?').get(
-      first,
-      first + ROWS_PER_MILLISECOND - 1,
-    )?.last;
+    const last = this.#database!.prepare(
+      'SELECT MAX(number) AS last FROM session_rows WHERE number BETWEEN ? AND ?',
+    ).get(first, first + ROWS_PER_MILLISECOND - 1)?.last;
     return typeof last === 'number' ? last + 1 : first;
   }
 

@@ -5,6 +5,7 @@
 type Replace = (match: RegExpExecArray) => string;
 
 export function replaceWholeMatches(text: string, pattern: RegExp, replace: Replace): string {
+  if (text.search(pattern) === -1) return text; // nearly always, and much cheaper than asking for all matches
   let output = '';
   let copied = 0;
   for (const match of wholeMatches(text, pattern)) {
