@@ -1,4 +1,5 @@
 import type { IpcFailure } from '../../contract/ipc-result.ts';
+import { scrubDiagnosticSecrets } from '../../shared/dlp/diagnostics.ts';
 import { PERMISSIONS } from '../../shared/ipc-channels.ts';
 import type { Ipc } from '../ipc/handle.ts';
 import { createLogger } from '../logging/logger.ts';
@@ -8,15 +9,14 @@ import {
   listConfigTrustReview,
   removeConfigTrustReviewItem,
 } from './config-trust-review.ts';
-import type { Scrub } from './config-trust-summary.ts';
 
 const log = createLogger('config-trust');
 
 /** The review of the home's content, as the settings window asks for it. Part of the permissions domain. */
-export function registerConfigTrustIpc({ handle }: Pick<Ipc, 'handle'>, scrub?: Scrub): void {
+export function registerConfigTrustIpc({ handle }: Pick<Ipc, 'handle'>): void {
   handle(PERMISSIONS.homeTrustReview, {}, () =>
     answer(() => {
-      const review = listConfigTrustReview(scrub);
+      const review = listConfigTrustReview(scrubDiagnosticSecrets);
       if (!review) throw new ConfigTrustReviewError('unavailable', 'The Qor folder has not been looked at yet.');
       return review;
     }),
