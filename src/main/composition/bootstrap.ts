@@ -9,7 +9,6 @@ import {
 import { createApplicationServices, type ApplicationServices } from './application-services.ts';
 import { configureHostResources } from './host-resources.ts';
 import type { CompositionModule, ShutdownSteps } from './module.ts';
-import { modules as builtIn } from './modules.ts';
 import { SERVICE_CLOSINGS, SERVICE_STOPS, SHUTDOWN_STEPS } from './orders.ts';
 import type { BootGivens, BootstrapContext, ServiceMap } from './service-map.ts';
 
@@ -33,6 +32,7 @@ export type BootstrapStatus =
   | 'be_main.bootstrapStatusOpeningWorkspace';
 
 export interface BootOptions {
+  // Without them it is the whole application, which is loaded only then.
   readonly modules?: readonly CompositionModule[];
   readonly onStatus?: (status: BootstrapStatus) => void;
 }
@@ -42,7 +42,8 @@ export function bootstrapApplication(givens: BootGivens, options: BootOptions = 
   return trackBoot(() => boot(givens, options));
 }
 
-async function boot(givens: BootGivens, { modules = builtIn, onStatus }: BootOptions): Promise<ApplicationServices> {
+async function boot(givens: BootGivens, options: BootOptions): Promise<ApplicationServices> {
+  const { modules = (await import('./modules.ts')).modules, onStatus } = options;
   assertKnownNames(modules);
   configureHostResources(givens.host);
   publishHostServices(givens.host);

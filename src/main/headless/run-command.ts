@@ -22,7 +22,8 @@ export interface HeadlessCommandContext {
   stdout: TextSink;
   stderr: TextSink;
   readStdin(): Promise<string>;
-  isAuthorizedProjectRoot(root: string): boolean;
+  isAuthorizedProjectRoot(root: string): boolean | Promise<boolean>;
+  abortSignal?: AbortSignal;
   waitForRelease?: () => Promise<void>;
   flushTelemetry?: () => Promise<void>;
 }
@@ -84,7 +85,7 @@ export async function runHeadlessExec(context: HeadlessCommandContext, turn: Exe
   }
   const prompt = turn.prompt ?? (await context.readStdin());
   if (prompt.trim() === '') return refuse(context, '--exec read an empty prompt');
-  if (!context.isAuthorizedProjectRoot(turn.cwd)) {
+  if (!(await context.isAuthorizedProjectRoot(turn.cwd))) {
     return refuse(
       context,
       `${turn.cwd} is not an authorized workspace project; add it to permissions.additionalDirectories in ` +
@@ -125,6 +126,7 @@ async function runTurn(
     {
       inputOrigin: 'user-keyboard',
       unattendedAuthority: issueUnattendedTurnAuthority(),
+      abortSignal: context.abortSignal,
       ...(maxRounds !== undefined && { maxRounds }),
     },
   );
