@@ -10,7 +10,7 @@ export {
 } from './session-switching/session-switching.ts';
 export { branchFromCheckpoint } from './session-switching/checkpoint-branch.ts';
 export { revokeWorkspaceRoot, wouldWorkspaceRootRemovalAbortTurn } from './session-switching/root-revocation.ts';
-export { handleSlashCommand } from './stand-ins.ts';
+export { handleSlashCommand } from './slash-commands/handle-slash-command.ts';
 export { manualCompact, runPreflightGuard } from './stand-ins.ts';
 export { createStreamingFilter } from '../../shared/suggested-replies.ts';
 export { discoverDirectoryInstructions, type InstructionLayer } from './prompt/project-instructions.ts';

@@ -1,5 +1,4 @@
 import { CodedError } from '../../shared/coded-error.ts';
-import type { TurnInputOrigin } from '../../shared/turn-event.ts';
 import type {
   ManualCompactOptions,
   ManualCompactResult,
@@ -10,7 +9,6 @@ import type {
   ToolUse,
   ToolUseResult,
   TurnCallbacks,
-  TurnResult,
 } from './contracts.ts';
 import type { ConversationLoop } from './conversation-loop.ts';
 
@@ -43,15 +41,6 @@ export const emptyToolRegistry: ToolRegistryPort = {
 const missing = (what: string): never => {
   throw new CodedError('not-available', `This host cannot ${what}.`);
 };
-
-export const handleSlashCommand = async (
-  _loop: ConversationLoop,
-  _name: string,
-  _args: string,
-  _inputOrigin: TurnInputOrigin | undefined,
-  _callbacks: TurnCallbacks,
-  _anchorMessageId: string,
-): Promise<TurnResult> => missing('answer slash commands');
 
 export const manualCompact = async (
   _loop: ConversationLoop,
