@@ -2,6 +2,7 @@ import { appearanceApiSurface } from './appearance-surface.ts';
 import { applicationSurface } from './application-surface.ts';
 import type { Channels } from './channels.ts';
 import { buildDocumentEngineApiSurface } from './document-engine-surface.ts';
+import { mcpApiSurface } from './mcp-api-surface.ts';
 import { notificationSurface } from './notification-surface.ts';
 import { routinesSurface } from './routines-surface.ts';
 
@@ -13,6 +14,7 @@ export const buildInternalApiSurface = (channels: Channels) => ({
   ...appearanceApiSurface(channels),
   ...applicationSurface(channels),
   documentEngine: buildDocumentEngineApiSurface(channels),
+  mcp: mcpApiSurface(channels),
   ...notificationSurface(channels),
   ...routinesSurface(channels),
 });
