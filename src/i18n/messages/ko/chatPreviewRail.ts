@@ -1,3 +1,4 @@
 export default {
+  'chatPreviewRail.sideChat.changedMeanwhile': '전송되지 않음: 그사이 다른 대화가 열렸습니다.',
   'chatPreviewRail.sideChat.unavailable': '이 창에서는 사이드 채팅을 사용할 수 없습니다.',
 };

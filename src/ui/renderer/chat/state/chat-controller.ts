@@ -246,9 +246,12 @@ export class ChatController {
       entries = entries.filter((entry) => entry.kind !== 'user' || entry.sendRequestId !== sendRequestId);
       if (!send.options.onRefused) entries = withFailedSend(entries, send, refusal);
     }
+    const hasEnded = send.admitted && this.#turn === 'failed'; // its answer is the last that comes of a turn
+    if (hasEnded) this.#turn = 'none';
     this.#change({ entries });
     if (isRefused) send.refuse(refusal);
     else send.accept();
+    if (hasEnded) this.#turnEnded.fire({ outcome: 'failed', command: false });
   }
 
   #applyFrames(frames: readonly ChatStreamFrame[]): void {
