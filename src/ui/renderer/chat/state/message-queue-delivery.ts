@@ -8,8 +8,6 @@ import { joinedText, MAX_ITEM_CHARS, type MessageQueueStore, type QueueReservati
 export interface QueueDeliveryNeeds {
   store: MessageQueueStore;
   chat: Pick<ChatController, 'send' | 'guide' | 'getSnapshot' | 'onGuidance' | 'onTurnEnded' | 'onToolsBegan'>;
-  /** Shows why messages stayed in the queue. */
-  onFailed: (text: string) => void;
 }
 
 export interface SendPendingOptions {
@@ -48,6 +46,7 @@ export class MessageQueueDelivery {
   /** The turn that refused guidance is not asked again. */
   #refusedTurn: number | undefined;
   #isHeld = false;
+  #onFailed: (text: string) => void = () => {};
   /** The last turn was stopped or failed: the user decides how it goes on. */
   #isPaused = false;
 
@@ -55,8 +54,12 @@ export class MessageQueueDelivery {
     this.#needs = needs;
   }
 
-  /** Delivers by itself whenever the agent can take something, until the answer is called. */
-  start(): () => void {
+  /**
+   * Delivers by itself whenever the agent can take something, until the answer is called. The listener shows the user why
+   * messages stayed in the queue.
+   */
+  start(onFailed: (text: string) => void): () => void {
+    this.#onFailed = onFailed;
     const { store, chat } = this.#needs;
     const stops = [
       chat.onGuidance(({ outcome, text }) => (outcome === 'injected' ? this.#injected(text) : this.#dropped(text))),
@@ -150,7 +153,7 @@ export class MessageQueueDelivery {
     intent: UserIntentToken | undefined,
     composerItemId: string | undefined,
   ): Promise<boolean> {
-    const { store, chat, onFailed } = this.#needs;
+    const { store, chat } = this.#needs;
     const queued = items.filter((item) => item.id !== composerItemId);
     const draft = items.filter((item) => item.id === composerItemId);
     const appSource = items[0]?.appSource;
@@ -172,7 +175,7 @@ export class MessageQueueDelivery {
         onAccepted: () => settle('accepted'),
         onRefused: ({ text }) => {
           settle('refused');
-          if (intent) onFailed(text);
+          if (intent) this.#onFailed(text);
         },
       });
     } catch (error) {
@@ -201,7 +204,7 @@ export class MessageQueueDelivery {
     this.#refusedTurn = turn;
     const key = REFUSAL_TEXTS[code];
     const reasonLabel = key ? t(key) : `(${code})`;
-    this.#needs.onFailed(t('chatView.queueFlushFailMessage', { count, reasonLabel }));
+    this.#onFailed(t('chatView.queueFlushFailMessage', { count, reasonLabel }));
     console.warn(`[message-queue] guide flush refused (${code}), items kept:`, text.slice(0, 80));
   }
 

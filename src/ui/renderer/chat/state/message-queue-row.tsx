@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useRef, useState } from 'react';
 import { matchesShortcut } from '../../hooks/shortcut-store.ts';
 import { useI18n } from '../../i18n-provider.tsx';
 import { Button } from '../../kit/button.tsx';
@@ -26,6 +26,7 @@ export function MessageQueueRow(props: MessageQueueRowProps) {
   const { item, position, count, onToggle, onSendNow, onRemove, onEdit, onMove, onMoveFocus } = props;
   const { t } = useI18n();
   const [editing, setEditing] = useState(false);
+  const row = useRef<HTMLLIElement>(null);
   const pending = isPending(item);
   const canMoveUp = pending && props.moveUpEnabled;
   const canMoveDown = pending && props.moveDownEnabled;
@@ -53,6 +54,7 @@ export function MessageQueueRow(props: MessageQueueRowProps) {
 
   return (
     <li
+      ref={row}
       // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the row takes the keys of the list
       tabIndex={0}
       aria-label={`${t('messageQueuePanel.position', { position, count })}: ${item.text}`}
@@ -68,6 +70,7 @@ export function MessageQueueRow(props: MessageQueueRowProps) {
         <QueueEditor
           text={item.text}
           onDone={(text) => {
+            row.current?.focus();
             setEditing(false);
             if (text !== undefined) onEdit(text);
           }}

@@ -82,7 +82,6 @@ function connect(...items: string[]) {
   const failed: string[] = [];
   const delivery = new MessageQueueDelivery({
     store,
-    onFailed: (text) => failed.push(text),
     chat: {
       getSnapshot: () => turn as never,
       onGuidance: guidance.event,
@@ -92,7 +91,7 @@ function connect(...items: string[]) {
       guide: (text) => new Promise((answer) => guides.push({ text, answer: answer as never })),
     },
   });
-  delivery.start();
+  delivery.start((text) => failed.push(text));
   const begin = () => (turn.startedTurn += 1);
   const end = (outcome: TurnEnd['outcome'] = 'finished') => {
     turn.settledTurn = turn.startedTurn;
