@@ -46,6 +46,7 @@ async function buildBridges() {
     'bridge-main': 'src/bridge/main.ts',
     'page/page-world': 'src/desktop/page/page-world.ts',
     'page/bridge-host': 'src/desktop/page/bridge-host.ts',
+    'page/guest-page': 'src/desktop/page/guest-page.ts',
     'page/guest-host': 'src/desktop/page/guest-host.ts',
   };
   for (const [name, input] of Object.entries(bridges)) {

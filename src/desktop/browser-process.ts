@@ -12,7 +12,6 @@ export interface BrowserOptions {
   profilePath: string;
   headless: boolean;
   hostRules: string[];
-  userAgent?: string;
   extraArguments?: readonly string[];
 }
 
@@ -75,7 +74,6 @@ function browserArguments(options: BrowserOptions): string[] {
     `--enable-features=${FEATURES.join(',')}`,
     `--host-resolver-rules=${options.hostRules.join(',')}`,
     ...(options.headless ? ['--headless=new'] : []),
-    ...(options.userAgent ? [`--user-agent=${options.userAgent}`] : []),
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), // root, as in containers, cannot have its sandbox
     ...(options.extraArguments ?? []),
   ];

@@ -54,6 +54,7 @@ export class Contents implements PageContents {
   #destroyed = false;
   #agentInputs = 0;
   #commanded = 0;
+  #isReplaced = false;
   #committed: string | undefined;
   #loaded: string | undefined;
   #decideOpening: (request: OpenRequest) => 'deny' | 'adopt' = () => 'deny';
@@ -75,6 +76,11 @@ export class Contents implements PageContents {
   /** Its next document was asked for by the main process, which needs no leave. */
   get isLoadedByCommand(): boolean {
     return this.#commanded > 0;
+  }
+
+  /** Another document is on its way, so the present one ends without its window closing. */
+  get isReplaced(): boolean {
+    return this.#isReplaced;
   }
 
   url(): string {
@@ -99,6 +105,7 @@ export class Contents implements PageContents {
 
   async load(url: string): Promise<void> {
     this.#commanded++;
+    this.#isReplaced = true;
     const frame = this.#mainFrame === this.session.targetId ? {} : { frameId: this.#mainFrame };
     const navigated = this.session.send('Page.navigate', { url: toBrowserUrl(url), ...frame });
     const { errorText, loaderId } = await navigated.finally(() => this.#commanded--);
@@ -115,6 +122,7 @@ export class Contents implements PageContents {
   }
 
   reload(): void {
+    this.#isReplaced = true;
     // Reloading through a guest's session would reload the whole window around it.
     if (this.#element) this.#element.reload();
     else this.#run(() => this.session.send('Page.reload'));
@@ -236,6 +244,9 @@ export class Contents implements PageContents {
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason !== 'swap') this.#frames.delete(frameId);
     });
+    session.on('Page.frameRequestedNavigation', ({ frameId, disposition }) => {
+      if (isMain(frameId) && disposition === 'currentTab') this.#isReplaced = true; // by the page itself
+    });
     session.on('Page.frameStartedNavigating', ({ frameId, url }) =>
       events.fire('did-start-navigation', { url: fromBrowserUrl(url), isMainFrame: isMain(frameId) }),
     );
@@ -248,6 +259,7 @@ export class Contents implements PageContents {
       }
       if (!isMain(frame.id)) return;
       this.#committed = frame.loaderId;
+      this.#isReplaced = false;
       this.#readHistory();
       if (!frame.unreachableUrl) events.fire('did-navigate', { url: fromBrowserUrl(url) });
     });
@@ -309,6 +321,7 @@ export class Contents implements PageContents {
     this.#run(async () => {
       const { currentIndex, entries } = await this.session.send('Page.getNavigationHistory');
       const entry = entries[currentIndex + step];
+      this.#isReplaced ||= entry !== undefined;
       if (entry) await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
     });
   }

@@ -24,7 +24,8 @@ export interface EngineOptions {
   browser?: string;
   browserArguments?: readonly string[];
   icon?: string;
-  userAgent?: string;
+  /** How guests name themselves, made from the browser's version. */
+  guestUserAgent?: (engineVersion: string) => string;
 }
 
 interface EngineNeeds {
@@ -57,7 +58,7 @@ export interface Engine {
 }
 
 export async function startEngine(options: EngineOptions, needs: EngineNeeds): Promise<Engine> {
-  const { name, version, icon, documentsPath, userDataPath, browserArguments, userAgent } = options;
+  const { name, version, icon, documentsPath, userDataPath, browserArguments } = options;
   const executable = findBrowser(options.browser);
   const profilePath = path.join(userDataPath, 'browser');
   if (!needs.headless) await askWhereToSave(profilePath);
@@ -66,7 +67,6 @@ export async function startEngine(options: EngineOptions, needs: EngineNeeds): P
     executable,
     profilePath,
     headless: needs.headless,
-    userAgent,
     extraArguments: browserArguments,
     hostRules: [`MAP ${DOCUMENT_HOST} 127.0.0.1:${documents.port}`, `MAP *.${INTERNAL_HOST} ~NOTFOUND`],
   });

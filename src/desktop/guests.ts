@@ -11,13 +11,14 @@ import type {
   GuestRequest,
   PageDialog,
   Questions,
+  ToPage,
 } from './link-messages.ts';
 import { fromBrowserUrl } from './origins.ts';
 import { layerScript } from './page-scripts.ts';
 import type { Partition } from './partitions.ts';
 import type { ProtocolClient, TargetSession } from './protocol.ts';
 import type { TargetInfo, Targets } from './targets.ts';
-import type { NativeView, Rect, Sender } from './types.ts';
+import type { NativeView, PageContents, Rect, Sender } from './types.ts';
 
 const GUEST_WORLD = 'qor-guest';
 let lastGuest = 0;
@@ -27,6 +28,7 @@ export interface GuestNeeds {
   targets: Targets;
   partition: (name: string) => Partition;
   scriptsPath: string | undefined;
+  userAgent: string | undefined;
   order: BridgeLink['order'];
   /** Whether the page may show this guest. */
   mayAttach: (request: GuestRequest) => boolean;
@@ -67,6 +69,12 @@ export class Guests {
       throw error;
     });
     return this.#viewOf(id, await adopted);
+  }
+
+  /** Where a guest's page begins in the document. */
+  async originOf(contents: PageContents): Promise<{ x: number; y: number } | undefined> {
+    const [id] = [...this.#guests].find(([, guest]) => guest.contents === contents) ?? [];
+    return id === undefined ? undefined : this.#needs.order('origin', id);
   }
 
   answer<Q extends keyof Questions>(question: Q, args: unknown[]): unknown {
@@ -159,6 +167,8 @@ export class Guests {
     const contents = new Contents({ client, session, kind, element });
     guest.contents = contents;
     const partition = this.#needs.partition(guest.partition);
+    const { userAgent } = this.#needs;
+    if (userAgent) await order('userAgent', id, userAgent);
     await Promise.all([contents.start(), this.#wire(guest, contents, session, partition)]);
     await partition.join({ contents, clearData: () => order('clearData', id) });
     contents.on('destroyed', () => this.#guests.delete(id));
@@ -179,7 +189,7 @@ export class Guests {
       world: GUEST_WORLD,
       senderOf: (frameId) =>
         contents.senderOf(frameId) ?? { contents, frame: { id: frameId, isMain: false, url: contents.url() } },
-      take: (sender, message) => this.#hear(guest, sender, message),
+      take: (sender, message, reply) => this.#hear(guest, sender, message, reply),
     });
     if (isMain) contents.sendToBridge = (channel, args) => link.send(channel, args);
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
@@ -189,7 +199,10 @@ export class Guests {
         .then(() => (waitingForDebugger ? child.send('Runtime.runIfWaitingForDebugger') : undefined))
         .catch(() => {}); // it ended meanwhile
     });
-    const script = await layerScript('guest-host', scriptsPath);
+    const [page, host] = await Promise.all([
+      isMain ? layerScript('guest-page', scriptsPath) : '',
+      layerScript('guest-host', scriptsPath),
+    ]);
     const filter = [{ type: 'iframe' }, { type: 'worker' }, { exclude: true }];
     await Promise.all([
       partition.filterRequests(session, contents.session.targetId),
@@ -199,11 +212,11 @@ export class Guests {
         flatten: true,
         filter,
       }),
-      link.install('', [script, ...partition.scripts], true),
+      link.install(page, [host, ...partition.scripts], true),
     ]);
   }
 
-  #hear(guest: Guest, { contents, frame }: Sender, message: FromPage): void {
+  #hear(guest: Guest, { contents, frame }: Sender, message: FromPage, reply: (message: ToPage) => void): void {
     const { events } = contents as Contents;
     if (message[0] === 'send' && frame.isMain) events.fire('guest-message', { channel: message[1], args: message[2] });
     if (message[0] !== 'guest') return;
@@ -221,11 +234,27 @@ export class Guests {
       case 'head':
         (contents as Contents).setTitle(news.title);
         return events.fire('page-favicon-updated', { favicons: news.favicons });
+      case 'notifications':
+        void this.#askForNotifications(guest, contents, frame.url).then((answer) => reply(['answer', 0, answer]));
+        return;
       case 'focus':
         if (guest.focused === news.focused) return;
         guest.focused = news.focused;
         this.#needs.onFocus();
         events.fire(news.focused ? 'focus' : 'blur');
+    }
+  }
+
+  async #askForNotifications(guest: Guest, contents: PageContents, url: string): Promise<'granted' | 'denied'> {
+    const request = { contents, permission: 'notifications', url, userGesture: false };
+    try {
+      if (!(await this.#needs.partition(guest.partition).permits(request))) return 'denied';
+      const permission = { name: 'notifications' };
+      const { origin } = new URL(url);
+      await this.#needs.client.send('Browser.setPermission', { permission, setting: 'granted', origin });
+      return 'granted';
+    } catch {
+      return 'denied';
     }
   }
 

@@ -30,6 +30,7 @@ export type GuestNews =
   | { kind: 'input'; type: string; x: number; y: number; button?: number; key?: string; twist?: number }
   | { kind: 'menu'; menu: ContextMenuRequest }
   | { kind: 'focus'; focused: boolean }
+  | { kind: 'notifications' }
   | { kind: 'head'; title: string; favicons: string[] };
 
 export interface ContextMenuRequest {
@@ -138,6 +139,8 @@ export interface PageOrders {
   reload(guest: number): void;
   zoom(guest: number, factor: number): void;
   mute(guest: number, muted: boolean): void;
+  origin(guest: number): { x: number; y: number };
+  userAgent(guest: number, name: string): void;
   clearData(guest: number): Promise<void>;
   createView(guest: number, partition: string): void;
   placeView(guest: number, placement: Placement | null): void;

@@ -18,6 +18,9 @@ async function compile(input: string): Promise<string> {
 }
 
 /** `folder` holds the compiled ones. */
-export function layerScript(name: 'page-world' | 'bridge-host' | 'guest-host', folder?: string): Promise<string> {
+export function layerScript(
+  name: 'page-world' | 'bridge-host' | 'guest-page' | 'guest-host',
+  folder?: string,
+): Promise<string> {
   return pageScript(folder ? `${folder}/${name}.js` : fileURLToPath(new URL(`./page/${name}.ts`, import.meta.url)));
 }

@@ -119,7 +119,7 @@ class Shell implements DesktopShell {
     return this.#options.version;
   }
   get engineVersion(): string {
-    return this.#engine?.version ?? '';
+    return this.#engine?.version.replace(/^\D*/, '') ?? ''; // without the product's name
   }
 
   async start({ headless = false }: { headless?: boolean } = {}): Promise<void> {
@@ -170,7 +170,12 @@ class Shell implements DesktopShell {
       windowId,
       bounds,
       minimum: { width: options.minWidth ?? 0, height: options.minHeight ?? 0 },
-      guests: { targets, partition: (name) => this.partition(name), scriptsPath: this.#options.scriptsPath },
+      guests: {
+        targets,
+        partition: (name) => this.partition(name),
+        scriptsPath: this.#options.scriptsPath,
+        userAgent: this.#options.guestUserAgent?.(this.engineVersion),
+      },
       accelerators: () => this.#accelerators,
       onLocked: (locked) => this.power.setLocked(locked),
     });
@@ -183,7 +188,7 @@ class Shell implements DesktopShell {
     await window.bridge.install(pageWorld, bridge);
     if (options.background) window.setBackground(options.background);
     options.prepare?.(window);
-    await window.load(`${APP_ORIGIN}${options.page}`);
+    await contents.load(`${APP_ORIGIN}${options.page}`);
     return window;
   }
 

@@ -282,6 +282,8 @@ export interface AppWindow {
   minimize(): void;
   toggleMaximize(): void;
   setFullScreen(on: boolean): void;
+  /** Where the page of a guest begins in this window's document; nothing for a guest of another window. */
+  guestOrigin(contents: PageContents): Promise<{ x: number; y: number } | undefined>;
   /** Menus and dialogs in this window. */
   readonly dialogs: WindowDialogs;
   /** The colour of the window's edge, and of the window until its page has painted. */

@@ -9,7 +9,7 @@ import type { MessageHub } from './messages.ts';
 import type { ProtocolClient } from './protocol.ts';
 import type { Protocol } from './protocol-types.ts';
 import { TypedEvents } from './typed-events.ts';
-import type { AppWindow, NativeView, Rect, Sender, WindowEvents } from './types.ts';
+import type { AppWindow, NativeView, PageContents, Rect, Sender, WindowEvents } from './types.ts';
 
 export const BRIDGE_WORLD = 'qor-bridge';
 
@@ -20,7 +20,7 @@ interface WindowNeeds {
   windowId: number;
   bounds: Protocol.Browser.Bounds;
   minimum: { width: number; height: number };
-  guests: Pick<GuestNeeds, 'targets' | 'partition' | 'scriptsPath'>;
+  guests: Pick<GuestNeeds, 'targets' | 'partition' | 'scriptsPath' | 'userAgent'>;
   accelerators: () => Record<string, string>;
   onLocked: (locked: boolean) => void;
 }
@@ -43,7 +43,8 @@ export class Window implements AppWindow {
   #checkingFocus = false;
   #background: string | undefined;
   #visible = true;
-  #leaving = false; // the application itself replaces the document, so nobody is asked about closing
+  #closesAnyway = false;
+  #resized: NodeJS.Timeout | undefined;
 
   constructor(needs: WindowNeeds) {
     this.#needs = needs;
@@ -79,7 +80,6 @@ export class Window implements AppWindow {
       if (type === 'beforeunload') this.#command(this.#answerUnload());
     });
     contents.on('did-navigate', () => {
-      this.#leaving = false;
       this.guests.clear(); // they went with the last document
     });
     contents.on('dom-ready', () => {
@@ -160,6 +160,10 @@ export class Window implements AppWindow {
     this.#command(this.bridge.order('accelerators', this.#needs.accelerators()));
   }
 
+  guestOrigin(contents: PageContents): Promise<{ x: number; y: number } | undefined> {
+    return this.guests.originOf(contents);
+  }
+
   createView(partition: string): Promise<NativeView> {
     return this.guests.createView(partition);
   }
@@ -175,22 +179,12 @@ export class Window implements AppWindow {
     this.#command(this.contents.session.send('Emulation.setEmulatedMedia', { features }));
   }
 
-  async load(url: string): Promise<void> {
-    this.#leaving = true;
-    await this.contents.load(url);
-  }
-
-  reload(): void {
-    this.#leaving = true;
-    this.#command(this.contents.session.send('Page.reload'));
-  }
-
   close(): void {
     if (!this.destroyed && this.#mayClose()) this.destroy();
   }
 
   closeDocument(): void {
-    this.#leaving = true;
+    this.#closesAnyway = true;
     this.#command(this.contents.session.send('Page.close'));
   }
 
@@ -206,7 +200,7 @@ export class Window implements AppWindow {
   }
 
   async #answerUnload(): Promise<void> {
-    const accept = this.#leaving || this.#mayClose();
+    const accept = this.#closesAnyway || this.contents.isReplaced || this.#mayClose();
     await this.contents.session.send('Page.handleJavaScriptDialog', { accept });
   }
 
@@ -256,6 +250,15 @@ export class Window implements AppWindow {
     this.#pageFocused = news.focused;
     this.#checkFocus();
     this.#command(this.#readBounds());
+    clearTimeout(this.#resized);
+    // The browser knows no smallest size, and correcting one while the user still pulls would fight with the hand.
+    this.#resized = setTimeout(() => this.#command(this.#keepMinimum()), 400).unref();
+  }
+
+  async #keepMinimum(): Promise<void> {
+    const { minimum } = this.#needs;
+    const { width, height } = this.#rect;
+    if (this.#state === 'normal' && (width < minimum.width || height < minimum.height)) await this.setBounds({});
   }
 
   async #setState(windowState: WindowState): Promise<void> {

@@ -56,6 +56,12 @@ test('a page shows a web page as a guest, drives it and hears from it', async (t
   assert.deepEqual(await inPage(window, '[guest.state.contentsId, guest.state.url]'), [contents.id, `${url}/one`]);
   await assert.rejects(inPage(window, showGuest(url, 'forbidden')), /refused/);
 
+  const { x, y } = (await window.guestOrigin(contents)) ?? {};
+  assert.deepEqual(
+    [x, y],
+    await inPage(window, `(({ x, y }) => [x, y])(document.querySelector('qor-guest').getBoundingClientRect())`),
+  );
+
   // Its own bridge speaks with the element, and with nobody else.
   const heard = `new Promise((ok) => guest.addEventListener('message', ({ detail }) => ok(detail)))`;
   await inPage(window, `guest = document.querySelector('qor-guest'); answer = ${heard}; guest.send('ask', 1); 0`);
@@ -133,7 +139,11 @@ test('a guest gets only what somebody granted: requests, permissions, new pages,
   const asked: string[] = [];
   partition.onPermission(async ({ permission }) => asked.push(permission) > 0);
   assert.notEqual(await inGuest(contents, locate), 1);
-  assert.deepEqual(asked, ['geolocation']);
+  assert.equal(
+    await inGuest(contents, `Notification.requestPermission().then(() => Notification.permission)`),
+    'granted',
+  );
+  assert.deepEqual(asked, ['geolocation', 'notifications']);
 });
 
 test('a page that a guest opens is refused or adopted, and keeps its opener', async (t) => {

@@ -46,6 +46,14 @@ test('a window asks before it closes, catches its keys, and opens nothing foreig
   });
   window.close();
   assert.deepEqual([asked, window.destroyed], [1, false]);
+  // Leaving for another document is no way of closing, whoever asked for it.
+  for (const reload of [async () => window.contents.reload(), () => inPage(window, 'location.reload(); 0')]) {
+    const reloaded = new Promise((resolve) => window.contents.on('did-finish-load', () => resolve(undefined)));
+    await reload();
+    await reloaded;
+    await (window.contents as Contents).session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'a' });
+  }
+  assert.equal(asked, 1);
   // The desktop's own way of closing leaves the decision to the page, which a key has touched by now.
   await (window.contents as Contents).session.send('Page.close');
   await inPage(window, '0');

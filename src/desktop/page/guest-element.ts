@@ -6,9 +6,9 @@ interface ControlledFrame extends HTMLElement {
   src: string;
   reload(): void;
   setZoom(factor: number): Promise<void>;
-  setZoomMode(mode: string): Promise<void>;
   setAudioMuted(muted: boolean): void;
-  setClientHintsUABrandEnabled?(enabled: boolean): void;
+  setUserAgentOverride(name: string): void;
+  setClientHintsUABrandEnabled(enabled: boolean): void;
   clearData(options: object, types: object): Promise<void>;
 }
 
@@ -204,6 +204,14 @@ export function startGuests(layer: Layer): void {
     report: (guest, event, state, detail) => elements.get(guest)?.report(event, state, detail),
     reload: (guest) => frames.get(guest)?.reload(),
     zoom: (guest, factor) => frames.get(guest)?.setZoom(factor),
+    userAgent(guest, name) {
+      frames.get(guest)?.setUserAgentOverride(name);
+      frames.get(guest)?.setClientHintsUABrandEnabled(false);
+    },
+    origin(guest) {
+      const { x = 0, y = 0 } = frames.get(guest)?.getBoundingClientRect() ?? {};
+      return { x, y };
+    },
     mute: (guest, muted) => frames.get(guest)?.setAudioMuted(muted),
     clearData: (guest) => frames.get(guest)?.clearData({ since: 0 }, EVERYTHING),
     createView(guest, partition) {

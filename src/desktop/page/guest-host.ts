@@ -3,6 +3,8 @@
 import type { GuestLink } from '../../shared/guest-element.ts';
 import type { FromPage, GuestNews, ToPage } from '../link-messages.ts';
 import { browserWire as wire } from './browser-wire.ts';
+import type { GuestLayer } from './guest-page.ts';
+import { LAYER, linkWorlds } from './world-link.ts';
 
 interface World {
   __qorHost: (text: string) => void;
@@ -14,10 +16,13 @@ const report = world.__qorHost;
 const post = (message: FromPage) => report(wire.encode(message));
 const tell = (news: GuestNews) => post(['guest', news]);
 
+let answerNotifications: ((permission: NotificationPermission) => void) | undefined;
 const listeners = new Map<string, Set<(...args: any[]) => void>>();
 world.__qorReceive = (text) => {
-  for (const message of wire.decode(text) as ToPage[])
+  for (const message of wire.decode(text) as ToPage[]) {
+    if (message[0] === 'answer') answerNotifications?.(message[2] as NotificationPermission);
     if (message[0] === 'event') for (const listener of [...(listeners.get(message[1]) ?? [])]) listener(...message[2]);
+  }
 };
 world.guestLink = {
   send: (channel, ...args) => post(['send', channel, args]),
@@ -86,6 +91,14 @@ addEventListener('contextmenu', (event) => {
 });
 
 if (top === self) {
+  const layer: GuestLayer = {
+    requestNotifications: () =>
+      new Promise((resolve) => {
+        answerNotifications = resolve;
+        tell({ kind: 'notifications' });
+      }),
+  };
+  linkWorlds(false)(LAYER, layer);
   for (const type of ['focus', 'blur'])
     addEventListener(type, () => tell({ kind: 'focus', focused: document.hasFocus() }));
   let shown = '';

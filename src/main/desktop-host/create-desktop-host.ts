@@ -4,7 +4,7 @@ import path from 'node:path';
 import { EnvHttpProxyAgent } from 'undici';
 import type { PowerMonitor } from '../../desktop/power-monitor.ts';
 import type { DesktopShell } from '../../desktop/shell.ts';
-import type { AppWindow, StoragePartition } from '../../desktop/types.ts';
+import type { AppWindow, PageContents, StoragePartition } from '../../desktop/types.ts';
 import { Emitter } from '../../shared/event.ts';
 import type { DesktopHostServices, HostServices } from '../composition/host-services.ts';
 import { shutDownBeforeQuit } from '../lifecycle/end-host.ts';
@@ -41,6 +41,8 @@ export interface ShellHostServices {
     notificationFactory(options: NotificationOptions): ShownNotification;
     readonly notificationActivationRegistration?: undefined;
   };
+  /** Places told by a guest are counted from here. Nothing once its window has gone. */
+  browserGuestContentOrigin(guest: PageContents): Promise<{ x: number; y: number; windowId: number } | undefined>;
   readonly powerMonitor: PowerMonitor;
   readonly pickFolders: PickPluginFolders;
   pickBrowserUploadFiles(request: {
@@ -102,6 +104,13 @@ function shellServices(shell: DesktopShell): ShellHostServices {
       isReady: () => shell.windows().length > 0, // the system shows notifications of open windows alone
       isAnyWindowFocused: () => shell.focusedWindow() !== undefined,
       notificationFactory: (options) => notificationOf(shell, options),
+    },
+    async browserGuestContentOrigin(guest) {
+      for (const window of shell.windows()) {
+        const origin = await window.guestOrigin(guest);
+        if (origin) return { ...origin, windowId: window.id };
+      }
+      return undefined;
     },
     powerMonitor: shell.power,
     pickFolders: createPluginFolderPicker(anyWindow),
