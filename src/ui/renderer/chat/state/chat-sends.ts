@@ -37,9 +37,11 @@ export class ChatSend {
   readonly generation: number;
   /** The stream showed it as part of the conversation. */
   admitted = false;
+  readonly #logTag: string;
   #isTold = false;
 
-  constructor(shownText: string, options: SendOptions, generation: number) {
+  constructor(shownText: string, options: SendOptions, generation: number, logTag = 'chat-send') {
+    this.#logTag = logTag;
     this.shownText = shownText;
     this.options = options;
     this.generation = generation;
@@ -59,7 +61,7 @@ export class ChatSend {
     try {
       callback();
     } catch (error) {
-      console.warn(`[chat-send] ${outcome} callback failed:`, errorMessageOf(error));
+      console.warn(`[${this.#logTag}] ${outcome} callback failed:`, errorMessageOf(error));
     }
   }
 }

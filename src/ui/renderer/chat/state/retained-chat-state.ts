@@ -137,7 +137,7 @@ export class RetainedChatState {
     const { attachments = [], inputOrigin, userIntent, originSessionId, surface, injectHint } = options;
     const api = this.#api;
     const input = text.trim();
-    const send = new ChatSend(options.shownText ?? input, options, this.#generation);
+    const send = new ChatSend(options.shownText ?? input, options, this.#generation, 'side-chat-send');
     if (!api || !this.#host) return send.refuse({ text: t('chatPreviewRail.sideChat.unavailable') });
     if (input === '' && attachments.length === 0) return send.refuse(refusalOf('empty-text'));
 
