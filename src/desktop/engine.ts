@@ -1,5 +1,6 @@
 // One run of the browser, from its start to the moment when windows can open.
 import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { CodedError } from '../shared/coded-error.ts';
 import { type BrowserEnd, type BrowserProcess, startBrowser } from './browser-process.ts';
 import { serveDocuments } from './document-server.ts';
@@ -57,7 +58,21 @@ export interface Engine {
   end(): Promise<BrowserEnd>;
 }
 
+// A browser whose application was killed still holds its profile for a moment, in which a second one ends at once.
+const HANDOVER_MS = 5000;
+
 export async function startEngine(options: EngineOptions, needs: EngineNeeds): Promise<Engine> {
+  for (const start = Date.now(); ; await delay(100)) {
+    try {
+      return await startOnce(options, needs);
+    } catch (error) {
+      const inUse = error instanceof CodedError && error.code === 'profile-in-use';
+      if (!inUse || Date.now() - start > HANDOVER_MS) throw error;
+    }
+  }
+}
+
+async function startOnce(options: EngineOptions, needs: EngineNeeds): Promise<Engine> {
   const { name, version, icon, documentsPath, userDataPath, browserArguments } = options;
   const executable = findBrowser(options.browser);
   const profilePath = path.join(userDataPath, 'browser');
@@ -82,7 +97,9 @@ export async function startEngine(options: EngineOptions, needs: EngineNeeds): P
     const targets = await prepare(browser, path.join(userDataPath, 'downloads'), needs);
     return { client: browser.client, targets, version: product, ended, end: () => browser.end().then(() => ended) };
   } catch (error) {
-    const { lastWords } = await browser.end();
+    const { lastWords, exitCode } = await browser.end();
+    if (lastWords.includes('ProcessSingleton') || (exitCode === 0 && product === executable))
+      throw new CodedError('profile-in-use', `Another browser process still uses ${profilePath}`);
     const browserEnded = error instanceof CodedError && error.code === 'browser-gone';
     throw browserCannotShowWindows(product, lastLine(browserEnded ? lastWords : String(error)) || 'it ended at once');
   }

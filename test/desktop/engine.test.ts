@@ -28,6 +28,16 @@ test('when the browser dies the application hears it, and can open its windows a
   assert.equal(await inPage(await shell.openWindow(page), 'document.title'), 'page');
 });
 
+test('a start waits for the browser that an earlier run left behind', async (t) => {
+  const earlier = await testShell(t);
+  const later = await testShell(t, {}, { userDataPath: earlier.home });
+  await earlier.shell.start({ headless: true });
+  const starting = later.shell.start({ headless: true });
+  setTimeout(() => void earlier.shell.stop(), 300);
+  await starting;
+  assert.equal(await inPage(await later.shell.openWindow(later.page), 'document.title'), 'page');
+});
+
 test('no browser process outlives a main process that was killed', async (t) => {
   const home = await mkdtemp(path.join(tmpdir(), 'qor-killed-'));
   t.after(() => rm(home, { recursive: true, force: true, maxRetries: 5 }));

@@ -48,7 +48,7 @@ function startBridge(): void {
     popupMenu: showMenu,
     showMessage,
     choosePath: (question) =>
-      choosePath(question, (folder) => layer.ask('listFolder', folder) as Promise<FolderListing>),
+      choosePath(question, (folder) => ask((id) => ['ask', id, 'listFolder', [folder]]) as Promise<FolderListing>),
     chooseFiles: (multiple: boolean, accept: string) =>
       new Promise((resolve) => {
         const input = Object.assign(document.createElement('input'), { type: 'file', multiple, accept });
@@ -69,7 +69,11 @@ function startBridge(): void {
       (error: Error) => post(['done', id, undefined, error.message]),
     );
   const layer: Layer = {
-    ask: (question, ...args) => ask((id) => ['ask', id, question, args]) as never,
+    ask: async (question, ...args) => {
+      // The page's world may have been taken over, and the disk is none of its business.
+      if ((question as string) === 'listFolder') throw new Error('Only the bridge lists folders');
+      return ask((id) => ['ask', id, question, args]) as never;
+    },
     serve: (obedient) => {
       hand = obedient;
     },
