@@ -74,6 +74,8 @@ export async function startEngine(options: EngineOptions, needs: EngineNeeds): P
 
 async function startOnce(options: EngineOptions, needs: EngineNeeds): Promise<Engine> {
   const { name, version, icon, documentsPath, userDataPath, browserArguments } = options;
+  if (process.platform === 'linux' && !needs.headless && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
+    throw new CodedError('no-display', 'There is no display. Start Qor from a desktop session, or use qor-headless.');
   const executable = findBrowser(options.browser);
   const profilePath = path.join(userDataPath, 'browser');
   if (!needs.headless) await askWhereToSave(profilePath);

@@ -13,7 +13,7 @@ import type {
   Questions,
   ToPage,
 } from './link-messages.ts';
-import { fromBrowserUrl } from './origins.ts';
+import { firstGuestAddress } from './origins.ts';
 import { layerScript } from './page-scripts.ts';
 import type { Partition } from './partitions.ts';
 import type { ProtocolClient, TargetSession } from './protocol.ts';
@@ -145,7 +145,7 @@ export class Guests {
   }
 
   #firstPage(id: number) {
-    return ({ url }: TargetInfo) => url === `about:blank#qor-guest-${id}`;
+    return ({ url }: TargetInfo) => url === firstGuestAddress(id);
   }
 
   async #adopt(
@@ -261,7 +261,7 @@ export class Guests {
   // The element in the page follows its guest.
   #follow(id: number, contents: Contents): void {
     const state = (): Partial<GuestState> => ({
-      url: fromBrowserUrl(contents.url()),
+      url: contents.url(),
       title: contents.title(),
       loading: contents.loading(),
       canGoBack: contents.canGoBack(),

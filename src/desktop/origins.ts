@@ -30,7 +30,11 @@ export function toBrowserUrl(url: string): string {
   return `https://${toLabels(card[1] ?? '')}${CARD_HOST}${card[2]?.startsWith('/') ? '' : '/'}${card[2]}`;
 }
 
+/** Names a guest until its first page loads. */
+export const firstGuestAddress = (guest: number): string => `about:blank#qor-guest-${guest}`;
+
 export function fromBrowserUrl(url: string): string {
+  if (url.startsWith('about:blank#qor-guest-')) return 'about:blank';
   if (url.startsWith(`${APP_ORIGIN}${CONTENT_PATH}`))
     return `qor-content://${url.slice(APP_ORIGIN.length + CONTENT_PATH.length)}`;
   const card = /^https:\/\/([a-z0-9.-]+)\.mcp-app\.qor\.internal(\/.*)?$/s.exec(url);
