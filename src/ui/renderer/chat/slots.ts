@@ -1,3 +1,4 @@
+import type { ToolRow } from '../../../shared/transcript-entries.ts';
 import type { Slot, ViewSlot } from '../shell/slots.ts';
 
 // The places of a chat pane that features fill. Each view reads the state of its pane by `chatGroupId`.
@@ -5,17 +6,10 @@ export interface ChatSlotProps {
   chatGroupId: string;
 }
 
-// `key` is the kind of the transcript entry that the view draws.
-export type EntryViewSlot = ViewSlot<ChatSlotProps & { entry: { kind: string } }>;
-
-export interface ToolCallFacts {
-  toolName: string;
-  input: unknown;
-}
-
-// The first view whose `match` takes the call draws it; a call that none takes is a plain row.
-export interface ToolViewSlot extends ViewSlot<ChatSlotProps & { call: ToolCallFacts }> {
-  match: (call: ToolCallFacts) => boolean;
+// What a feature shows under a finished call of a tool, such as the routine that it scheduled. The first view whose
+// `match` takes the call draws it.
+export interface ToolViewSlot extends ViewSlot<{ tool: ToolRow; sessionId: string | undefined }> {
+  match: (tool: ToolRow) => boolean;
 }
 
 export interface ComposerMenuSlot extends Slot {
@@ -28,7 +22,6 @@ export interface StatusRowSlot extends ViewSlot<ChatSlotProps> {
 }
 
 export interface ChatSlots {
-  entryViews: EntryViewSlot;
   toolViews: ToolViewSlot;
   composerAbove: ViewSlot<ChatSlotProps>;
   composerMenus: ComposerMenuSlot;

@@ -12,7 +12,6 @@ export const noSlots: SlotLists = {
   toolbarStatus: [],
   sidebarSections: [],
   overlays: [],
-  entryViews: [],
   toolViews: [],
   composerAbove: [],
   composerMenus: [],

@@ -1,0 +1,47 @@
+import { type KeyboardEvent, useState } from 'react';
+import { useI18n } from '../../../i18n-provider.tsx';
+import { Button } from '../../../kit/button.tsx';
+import { Textarea } from '../../../kit/form.tsx';
+import { Spinner } from '../../../kit/spinner.tsx';
+
+interface MessageEditFormProps {
+  text: string;
+  busy: boolean;
+  onSave: (text: string) => void;
+  onCancel: () => void;
+}
+
+export function MessageEditForm({ text, busy, onSave, onCancel }: MessageEditFormProps) {
+  const { t } = useI18n();
+  const [draft, setDraft] = useState(text);
+  const isReady = draft.trim() !== '' && !busy;
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Escape' && !busy) onCancel();
+    if (event.key !== 'Enter' || event.shiftKey) return;
+    event.preventDefault();
+    if (isReady) onSave(draft);
+  };
+  return (
+    <div className="flex w-full flex-col gap-2">
+      <Textarea
+        autoFocus
+        aria-label={t('userMessage.editLabel')}
+        value={draft}
+        readOnly={busy}
+        onChange={(event) => setDraft(event.target.value)}
+        onKeyDown={onKeyDown}
+        className="field-sizing-content max-h-80 text-read!"
+      />
+      <div className="flex justify-end gap-2">
+        <Button size="sm" variant="outline" disabled={busy} onClick={onCancel}>
+          {t('userMessage.cancel')}
+        </Button>
+        <Button size="sm" disabled={!isReady} onClick={() => onSave(draft)}>
+          {busy && <Spinner size={12} />}
+          {t('userMessage.save')}
+        </Button>
+      </div>
+    </div>
+  );
+}
