@@ -1,6 +1,6 @@
 import type { Tracer } from '@opentelemetry/api';
 import type { ChatMessage, UserContentPart } from '../../shared/chat-message.ts';
-import type { UserKeyboardIntent } from '../../shared/chat-origin.ts';
+import type { UserKeyboardIntentToken } from '../../shared/chat-origin.ts';
 import type { RemoteControllerAuthority } from '../../shared/remote-controller.ts';
 import type { LoopDecision, ModelStatus, TurnInputOrigin } from '../../shared/turn-event.ts';
 import type { TurnSummary } from '../../shared/turn-summary.ts';
@@ -103,7 +103,7 @@ export type ChatAttachment = UserContentPart;
 
 export interface TurnRunOptions {
   inputOrigin?: TurnInputOrigin;
-  userKeyboardIntent?: UserKeyboardIntent;
+  userKeyboardIntent?: UserKeyboardIntentToken;
   /** Its presence says that nobody watches the turn. */
   unattendedAuthority?: unknown;
   remoteControllerAuthority?: RemoteControllerAuthority;

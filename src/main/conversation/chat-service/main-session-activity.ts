@@ -1,0 +1,31 @@
+import { MAIN_CHAT_GROUP_ID } from '../../../contract/app-contract.ts';
+import { isUserKeyboardOrigin } from '../../../shared/chat-origin.ts';
+import type { TurnInputOrigin } from '../../../shared/turn-event.ts';
+import { createLogger } from '../../logging/logger.ts';
+import type { ChatServiceContext } from './contracts.ts';
+
+const log = createLogger('chat-service');
+
+/** After a turn: the next start opens the conversation that the main chat was in, or a fresh one if the user wanted that. */
+export async function markMainSessionActivity(
+  { conversationLoop: loop, memoryManager, chatGroupId = MAIN_CHAT_GROUP_ID }: ChatServiceContext,
+  input: string,
+  inputOrigin: TurnInputOrigin,
+): Promise<void> {
+  if (loop.getSessionKind() !== 'main' || chatGroupId !== MAIN_CHAT_GROUP_ID) return;
+  const { sessions } = memoryManager;
+  const sessionId = loop.getSessionId();
+  try {
+    if (loop.getHistory().length === 0) {
+      if (input.trim() === '/new' && isUserKeyboardOrigin(inputOrigin)) await sessions.markMainActiveFresh();
+      return;
+    }
+    const project = loop.getSessionProjectContext();
+    if (!loop.getSessionProjectIsDefault() && Object.keys(project).length > 0) {
+      await sessions.updateSessionMetadata(sessionId, (metadata) => ({ ...metadata, sessionKind: 'main', ...project }));
+    }
+    await sessions.markMainActiveResume(sessionId);
+  } catch (error) {
+    log.warn('the main session could not be marked: %s', error); // the turn itself has been answered
+  }
+}
