@@ -1,16 +1,12 @@
 import type { BootstrapContext } from '../composition/service-map.ts';
 import { need } from '../composition/service-map.ts';
 import type { ConversationLoop } from '../conversation/conversation-loop.ts';
+import { PostTurnHookChain } from '../conversation/post-turn/post-turn-hook-chain.ts';
 import type { SystemPromptBuilder } from '../conversation/prompt/system-prompt-builder.ts';
 import { readPermissionSettings } from '../permissions/settings/permission-settings.ts';
 import { type ChatGroupLoop, ChatGroups } from './chat-groups.ts';
 import { type LoopServices } from './loop-services.ts';
-import {
-  createMainConversationLoop,
-  type CreatePostTurnHooks,
-  createSideChatConversationLoop,
-  promptServicesOf,
-} from './loops.ts';
+import { createMainConversationLoop, createSideChatConversationLoop, promptServicesOf } from './loops.ts';
 import { createSystemPromptBuilder, type PromptServices } from './prompt-builders.ts';
 import { buildRationaleWiring, type RationaleHostPort } from './rationale-wiring.ts';
 
@@ -18,6 +14,8 @@ import { buildRationaleWiring, type RationaleHostPort } from './rationale-wiring
 
 export interface Conversations {
   systemPromptBuilder: SystemPromptBuilder;
+  /** Of the main chat. */
+  postTurnHookChain: PostTurnHookChain;
   conversationLoop: ConversationLoop;
   sideChatConversationLoop: ConversationLoop;
   paneChatLoops: Pick<ChatGroups, 'all' | 'holding'>;
@@ -32,7 +30,6 @@ type StageServices = LoopServices &
   Omit<PromptServices, 'settingsService'> & {
     sideChatMemoryManager: LoopServices['memoryManager'];
     rationaleHostService?: RationaleHostPort;
-    createPostTurnHooks?: CreatePostTurnHooks;
   };
 
 export function buildConversations(context: BootstrapContext): Conversations {
@@ -41,8 +38,9 @@ export function buildConversations(context: BootstrapContext): Conversations {
     ...promptServicesOf(services),
     memoryUsageLog: services.memoryUsageLog,
   });
-  const { memoryManager, settingsService, auditLogger } = services;
-  const postTurn = () => services.createPostTurnHooks?.({ memoryManager, settingsService, auditLogger });
+  const { memoryManager, settingsService, auditLogger, memoryCaptureService, idleScheduler } = services;
+  const saving = { memoryManager, settingsService, auditLogger };
+  const postTurnHookChain = new PostTurnHookChain({ ...saving, memoryCaptureService, idleScheduler });
 
   /** A conversation asks about its own session, so it is there before it is complete. */
   const wired = (create: (own: StageServices) => ConversationLoop): ConversationLoop => {
@@ -58,14 +56,14 @@ export function buildConversations(context: BootstrapContext): Conversations {
   };
 
   const conversationLoop = wired((own) =>
-    createMainConversationLoop({ ...own, ...postTurn(), systemPromptBuilder: builder }),
+    createMainConversationLoop({ ...own, postTurnHookChain, systemPromptBuilder: builder }),
   );
   const groups: ChatGroups = new ChatGroups(conversationLoop, () =>
     wired((own) =>
       createMainConversationLoop(
         {
           ...own,
-          ...postTurn(),
+          postTurnHookChain: new PostTurnHookChain(saving),
           // Each is told of its own project and session.
           systemPromptBuilder: builder.createIsolated({ memoryUsageLog: builder.memoryUsageRecorder }),
           supportsA2AParentDelivery: true,
@@ -76,6 +74,7 @@ export function buildConversations(context: BootstrapContext): Conversations {
   );
   return {
     systemPromptBuilder: builder,
+    postTurnHookChain,
     conversationLoop,
     sideChatConversationLoop: wired(createSideChatConversationLoop),
     paneChatLoops: groups,

@@ -38,6 +38,10 @@ const SHARED = [
   'rationaleContracts',
   'sessionHeldElsewhere',
   'settleTurnCheckpoint',
+  'reviewTurnChanges',
+  'fileReadEvidence',
+  'checkSubscriptionModel',
+  'runPermissionCommand',
 ] as const;
 
 /** What the conversations get that a user leads in the main window. */

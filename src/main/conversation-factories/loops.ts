@@ -1,18 +1,11 @@
-import type { AuditLoggerPort, ConversationLoopDeps, PostTurnPort } from '../conversation/contracts.ts';
 import { ConversationLoop } from '../conversation/conversation-loop.ts';
+import { PostTurnHookChain } from '../conversation/post-turn/post-turn-hook-chain.ts';
 import type { SystemPromptBuilder } from '../conversation/prompt/system-prompt-builder.ts';
 import type { MemoryManager } from '../memory/contracts.ts';
 import { LOOP_SERVICE_NAMES, type LoopServices, remembering, servicesFor } from './loop-services.ts';
 import { createSystemPromptBuilder, type PromptServices } from './prompt-builders.ts';
 
 const { shared, window, mainOnly, sideChat } = LOOP_SERVICE_NAMES;
-
-/** Saves what a turn has left, titles it and learns from it. */
-export type CreatePostTurnHooks = (deps: {
-  memoryManager: MemoryManager;
-  settingsService: ConversationLoopDeps['settingsService'];
-  auditLogger?: AuditLoggerPort;
-}) => { postTurnHookChain: PostTurnPort };
 
 export interface RoutineScope {
   /** "inherit" is resolved by who runs the routine; here it opens nothing. */
@@ -54,17 +47,14 @@ export function createRoutineConversationLoop(
 }
 
 type SideChatServices = LoopServices &
-  Omit<PromptServices, 'settingsService'> & {
-    sideChatMemoryManager: MemoryManager;
-    createPostTurnHooks?: CreatePostTurnHooks;
-  };
+  Omit<PromptServices, 'settingsService'> & { sideChatMemoryManager: MemoryManager };
 
 export function createSideChatConversationLoop(services: SideChatServices): ConversationLoop {
   const { sideChatMemoryManager: memoryManager, settingsService, auditLogger } = services;
   return new ConversationLoop({
     ...servicesFor(services, shared, sideChat),
     ...remembering(memoryManager),
-    ...services.createPostTurnHooks?.({ memoryManager, settingsService, auditLogger }),
+    postTurnHookChain: new PostTurnHookChain({ memoryManager, settingsService, auditLogger }),
     systemPromptBuilder: createSystemPromptBuilder({
       ...promptServicesOf(services),
       memoryManager,

@@ -2,6 +2,7 @@ import { APP_VERSION } from '../release/app-version.ts';
 import type { ApplicationServices } from '../composition/application-services.ts';
 import { bootstrapApplication, type BootOptions } from '../composition/bootstrap.ts';
 import type { HostServices } from '../composition/host-services.ts';
+import type { ConversationCommandPort } from '../conversation/chat-service/command-port.ts';
 import type { ConversationSurfaceRuntime } from '../conversation/events/surface-runtime.ts';
 import type { HomeOutcome } from '../home/home-preconditions.ts';
 
@@ -14,7 +15,6 @@ export interface RemoteProject {
 
 /** What the remote surfaces and the agents' side bring as services; a host without them cannot be reached. */
 interface RemoteServices {
-  createConversationCommandPort?(services: ApplicationServices, runtime: ConversationSurfaceRuntime): unknown;
   startLocalApi?(needs: Record<string, unknown>): Promise<{ port: number } | null | undefined>;
   startTailnetSurface?(needs: Record<string, unknown>): Promise<unknown>;
   createA2ALoopbackRuntime?(needs: {
@@ -28,7 +28,7 @@ interface RemoteServices {
 export interface HeadlessServices {
   readonly services: ApplicationServices;
   readonly conversationSurfaceRuntime: ConversationSurfaceRuntime;
-  readonly conversationCommandPort: unknown;
+  readonly conversationCommandPort: ConversationCommandPort;
   readonly startLocalApi: () => Promise<{ port: number } | null | undefined>;
   readonly startTailnetSurface: () => Promise<void>;
 }
@@ -48,9 +48,8 @@ export async function createHeadlessServices(
     qorHomeDocUpgradeMarkers: homeOutcome?.upgradeMarkers,
   } as const;
   const services = await bootstrapApplication(givens, options);
-  const { conversationLoop: loop, conversationSurfaceRuntime } = services;
+  const { conversationLoop: loop, conversationSurfaceRuntime, conversationCommandPort } = services;
   const remote = services as ApplicationServices & RemoteServices;
-  const conversationCommandPort = remote.createConversationCommandPort?.(services, conversationSurfaceRuntime);
   const conversation = { conversationSurfaceRuntime, conversationCommandPort };
 
   const currentProject = (): RemoteProject => {

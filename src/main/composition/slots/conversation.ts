@@ -1,15 +1,23 @@
 import {
+  createConversationCommandPort,
+  type ConversationCommandPort,
+} from '../../conversation/chat-service/command-port.ts';
+import type { ChatServiceContext } from '../../conversation/chat-service/contracts.ts';
+import {
   type ConversationSurfaceRuntime,
   createConversationSurfaceRuntime,
 } from '../../conversation/events/surface-runtime.ts';
 import { abortRunningTurns } from '../../conversation/running-turns.ts';
 import { buildConversations, type Conversations } from '../../conversation-factories/conversation-stage.ts';
+import { initDlpAudit } from '../../permissions/dlp/redact-for-llm.ts';
 import type { CompositionModule } from '../module.ts';
+import { type BootstrapContext, need } from '../service-map.ts';
 
 declare module '../service-map.ts' {
   interface ServiceMap extends Conversations {
     /** Of the main conversation: its chat group and the remote surfaces share it, so no two of them run a turn at once. */
     conversationSurfaceRuntime: ConversationSurfaceRuntime;
+    conversationCommandPort: ConversationCommandPort;
   }
 }
 
@@ -26,7 +34,13 @@ export const conversation: CompositionModule = {
       () => loop.isSessionTransitioning(),
       (listener) => loop.onSessionTransitionSettled(listener),
     );
-    return { ...conversations, conversationSurfaceRuntime };
+    const mainChat = chatServiceContextOf(context, conversations);
+    if (mainChat.auditLogger) initDlpAudit(mainChat.auditLogger, () => loop.getSessionId());
+    return {
+      ...conversations,
+      conversationSurfaceRuntime,
+      conversationCommandPort: createConversationCommandPort(mainChat, conversationSurfaceRuntime),
+    };
   },
   stops: {
     'main-turn': ({ conversationLoop }, reason) => conversationLoop?.abortCurrentTurn(reason),
@@ -36,3 +50,19 @@ export const conversation: CompositionModule = {
   },
   shutdown: { 'running-turns': ({ urgent }) => abortRunningTurns(urgent ? 0 : INTERRUPTED_TURNS_MS) },
 };
+
+/** Services that their subsystems have not brought yet are absent, which a message can do without. */
+function chatServiceContextOf(context: BootstrapContext, { conversationLoop }: Conversations): ChatServiceContext {
+  const all = context as BootstrapContext &
+    Partial<ChatServiceContext> & {
+      bootAuditLogger?: ChatServiceContext['auditLogger'];
+      subAgentRunnerRef?: { fn?: ReturnType<NonNullable<ChatServiceContext['getSubAgentRunner']>> };
+    };
+  return {
+    ...need(context, 'settingsService', 'memoryManager'),
+    conversationLoop,
+    auditLogger: all.bootAuditLogger,
+    personaPromptStore: all.personaPromptStore,
+    getSubAgentRunner: () => all.subAgentRunnerRef?.fn, // it is made after the conversations that it works for
+  };
+}

@@ -4,12 +4,18 @@ import type { LlmSettings } from '../../../shared/models/llm-settings.ts';
 import { cleanAssistantText, type OutputDirectives } from '../../../shared/output-directives.ts';
 import { createLogger } from '../../logging/logger.ts';
 import type { SessionStore } from '../../sessions/session-store.ts';
-import type { AuditLoggerPort, PostTurnInput, PostTurnPort } from '../contracts.ts';
+import type { AuditLoggerPort, ConversationLoopDeps, PostTurnInput, PostTurnPort } from '../contracts.ts';
 import { type TurnAuditFields, turnAuditOf } from './turn-audit.ts';
 
 declare module '../service-ports.ts' {
   interface AuditLoggerPort {
     logTurn?(turn: TurnAuditFields): void;
+  }
+}
+
+declare module '../contracts.ts' {
+  interface ConversationLoopDeps {
+    idleScheduler?: { signalConversation(): unknown };
   }
 }
 
@@ -26,11 +32,16 @@ export interface AutomaticCapture extends Pick<
   taintReasons?: string[];
 }
 
+export interface AutomaticMemoryCapture {
+  enqueueAutomatic(capture: AutomaticCapture): unknown;
+  scheduleFallbackDrain(): unknown;
+}
+
 export interface PostTurnNeeds {
   memoryManager?: { readonly sessions: Pick<SessionStore, 'saveSession' | 'updateSessionMetadata'> };
-  memoryCaptureService?: { enqueueAutomatic(capture: AutomaticCapture): unknown; scheduleFallbackDrain(): unknown };
+  memoryCaptureService?: AutomaticMemoryCapture;
   /** Where there is one, it also drains what was queued for memory. */
-  idleScheduler?: { signalConversation(): unknown };
+  idleScheduler?: ConversationLoopDeps['idleScheduler'];
   settingsService?: { get(section: 'llm'): LlmSettings };
   auditLogger?: Pick<AuditLoggerPort, 'logTurn'>;
   onCheckpointSuggested?(sessionId: string, text: string): unknown;

@@ -1,12 +1,15 @@
 import type { SessionGoalStore } from '../../sessions/session-goals.ts';
 import type { ProjectContext, TurnCallbacks, TurnResult } from '../contracts.ts';
 import type { ConversationLoop } from '../conversation-loop.ts';
+import type { AutomaticMemoryCapture } from '../post-turn/post-turn-hook-chain.ts';
 import type { SubscriptionModelCheck } from './check-model.ts';
 
 // What commands ask of services that turns do not need. Where one is missing, its command says so.
 declare module '../contracts.ts' {
   interface ConversationLoopDeps {
-    memoryCaptureService?: { captureExplicit(capture: ExplicitCapture): Promise<ExplicitCaptureResult> };
+    memoryCaptureService?: AutomaticMemoryCapture & {
+      captureExplicit(capture: ExplicitCapture): Promise<ExplicitCaptureResult>;
+    };
     sessionGoalStore?: Pick<SessionGoalStore, 'get' | 'set'>;
     /** Answers the text that the user sees. */
     runPermissionCommand?: (args: string, inputOrigin: 'user-keyboard', callbacks: TurnCallbacks) => Promise<string>;

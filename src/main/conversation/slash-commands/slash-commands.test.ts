@@ -56,6 +56,8 @@ test('commands say what they did, and what they cannot do here', async () => {
     {
       ...remembering('answers'),
       memoryCaptureService: {
+        enqueueAutomatic: () => undefined,
+        scheduleFallbackDrain: () => undefined,
         captureExplicit: async (capture) => {
           captures.push(capture);
           if (capture.content === 'broken') throw new Error('disk full');
