@@ -1,3 +1,4 @@
+import { agentEventsSurface } from './agent-events-surface.ts';
 import { appearanceApiSurface } from './appearance-surface.ts';
 import { applicationSurface } from './application-surface.ts';
 import type { Channels } from './channels.ts';
@@ -5,16 +6,19 @@ import { buildDocumentEngineApiSurface } from './document-engine-surface.ts';
 import { mcpApiSurface } from './mcp-api-surface.ts';
 import { notificationSurface } from './notification-surface.ts';
 import { routinesSurface } from './routines-surface.ts';
+import { sideChatSurface } from './side-chat-surface.ts';
 
 /**
  * What the application's own pages may ask beyond the chat. One file for each surface, one line here: spread in when its
  * operations stand on the top level, under a key when they form a group. Built once for each page.
  */
 export const buildInternalApiSurface = (channels: Channels) => ({
+  ...agentEventsSurface(channels),
   ...appearanceApiSurface(channels),
   ...applicationSurface(channels),
   documentEngine: buildDocumentEngineApiSurface(channels),
   mcp: mcpApiSurface(channels),
   ...notificationSurface(channels),
   ...routinesSurface(channels),
+  sideChat: sideChatSurface(channels),
 });

@@ -12,12 +12,13 @@ function open(retained = false) {
     [];
   const aborted: string[] = [];
   const api: SideChatApi = {
-    send: (text, _attachments, _origin, requestId, _surface, sessionId) =>
+    send: (text, _attachments, _origin, requestId = '', _surface, sessionId) =>
       new Promise((answer) => sends.push({ text, requestId, sessionId, answer })),
     abort: async (requestId) => {
       aborted.push(requestId);
       stream.fire({ type: 'done', streamId: sends.length });
-      sends.at(-1)?.answer({ ok: true });
+      sends.at(-1)?.answer({ ok: true, result: {} });
+      return { ok: true };
     },
     onStream: stream.event,
   };
@@ -53,7 +54,7 @@ test('a side chat follows its own stream among those of all side chats', async (
   stream.fire({ type: 'text_delta', text: 'Mine', streamId: 1 });
   stream.fire({ type: 'done', streamId: 1 });
   stream.fire({ type: 'text_delta', text: 'late', streamId: 1 });
-  sends[0]?.answer({ ok: true });
+  sends[0]?.answer({ ok: true, result: {} });
   await sent;
   assert.deepEqual([texts(), chat.read().isStreaming], [['user: Hi', 'assistant: Mine'], false]);
   await chat.send('   ');

@@ -1,5 +1,6 @@
 import type { UserIntentToken } from '../../../../bridge/globals.ts';
 import type { IpcResult } from '../../../../contract/ipc-result.ts';
+import type { PaneSurface } from '../../../../contract/types/side-chat.ts';
 import { t } from '../../../../i18n/runtime.ts';
 import type { ChatStreamFrame } from '../../../../shared/chat-stream-frame.ts';
 import {
@@ -13,43 +14,20 @@ import {
 import { errorMessageOf } from '../../../../shared/error-message.ts';
 import type { TranscriptDisplayMessage } from '../../../../shared/transcript-display-message.ts';
 import type { TranscriptEntries } from '../../../../shared/transcript-entries.ts';
+import type { QorApi } from '../../qor-api.ts';
 import { ChatSend, refusalOf, type SendOptions, type SendRefusal, stoppedBeforeStart } from './chat-sends.ts';
 import { FrameQueue } from './frame-queue.ts';
 import { applyTurnFrame, NEW_TURN, type TurnView } from './turn-reducer.ts';
 
-/** The browser page or terminal that a side chat belongs to. */
-export interface SideChatSurface {
-  kind: string;
-  tabId: string;
-}
-
-interface Notice {
-  systemNotice: string;
-  paneTabId: string;
-}
-
-type SendAnswer = IpcResult<{ result?: { stopReason?: string } }, Notice>;
-
-export interface SideChatApi {
-  send(
-    input: string,
-    attachments: readonly unknown[],
-    originSessionId: string | undefined,
-    sendRequestId: string,
-    surface: SideChatSurface | undefined,
-    sessionId: string | undefined,
-    origin: { inputOrigin: 'user-keyboard' | 'queue-auto'; userIntent?: UserIntentToken },
-  ): Promise<SendAnswer>;
-  abort(sendRequestId: string): Promise<unknown>;
-  onStream(handler: (frame: ChatStreamFrame) => void): () => void;
-}
+export type SideChatApi = Pick<QorApi['sideChat'], 'send' | 'abort' | 'onStream'>;
+type SendAnswer = Awaited<ReturnType<SideChatApi['send']>>;
 
 export interface SideChatSendOptions extends Omit<SendOptions, 'inputOrigin' | 'appSource' | 'queueDelivery'> {
   inputOrigin?: 'queue-auto';
   userIntent?: UserIntentToken;
   originSessionId?: string;
   sendRequestId?: string;
-  surface?: SideChatSurface;
+  surface?: PaneSurface;
 }
 
 export type LoadedConversation = IpcResult<{
@@ -304,9 +282,12 @@ export class RetainedChatState {
 
 const streamOf = ({ streamId }: Turn) => (streamId === undefined ? {} : { streamId });
 
-function failureOf(answer: SendAnswer, { streamId }: Turn): (SendRefusal & Partial<Notice>) | undefined {
+function failureOf(
+  answer: SendAnswer,
+  { streamId }: Turn,
+): (SendRefusal & { systemNotice?: string; paneTabId?: string }) | undefined {
   if (answer.ok) {
-    const wasRead = streamId !== undefined || answer.result?.stopReason !== 'interrupted';
+    const wasRead = streamId !== undefined || answer.result.stopReason !== 'interrupted';
     return wasRead ? undefined : stoppedBeforeStart();
   }
   const { error, message, systemNotice, paneTabId } = answer;

@@ -1,7 +1,6 @@
 import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { MAIN_CHAT_GROUP_ID } from '../../../../contract/app-contract.ts';
 import { useWindowService } from '../../shell/window-services.ts';
-import type { AgentEventsApi } from './agent-events.ts';
 import { ChatController, type ChatPlace, type ChatState } from './chat-controller.ts';
 
 /**
@@ -17,7 +16,7 @@ export function useChatState(chatGroupId: string): ChatController {
       new ChatController({
         chatGroupId,
         surface: chatGroupId === MAIN_CHAT_GROUP_ID ? api : api.chatGroup(chatGroupId),
-        events: api as AgentEventsApi,
+        events: api,
         registry,
         signals,
       }),
