@@ -62,11 +62,7 @@ async function buildBridges() {
 
 async function buildPages() {
   const { build } = await import('vite');
-  await build({
-    root: join(root, 'src', 'ui', 'renderer'),
-    configFile: join(root, 'vite.config.ts'),
-    logLevel: 'warn',
-  });
+  await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
 }
 
 export async function buildAll() {

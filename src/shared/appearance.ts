@@ -105,6 +105,14 @@ export function zoomLevelToZoomFactor(level: unknown): number {
   return 1.2 ** normalizeZoomLevel(level);
 }
 
+export type ZoomCommand = 'in' | 'out' | 'reset';
+
+export function nextZoomLevel(level: unknown, command: ZoomCommand): number {
+  if (command === 'reset') return 0;
+  const next = normalizeZoomLevel(level) + (command === 'in' ? 1 : -1);
+  return Math.min(MAX_ZOOM_LEVEL, Math.max(MIN_ZOOM_LEVEL, next));
+}
+
 export function glassTintAlpha(tint: number): number {
   return Math.min(GLASS_TINT_MAX, Math.max(GLASS_TINT_MIN, tint)) / 100;
 }

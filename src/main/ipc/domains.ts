@@ -1,4 +1,6 @@
+import { registerHostIpc } from './host/register-host-ipc.ts';
 import { registerLlmIpc } from './llm/register-llm-ipc.ts';
+import { registerSettingsIpc } from './settings/register-settings-ipc.ts';
 import { registerStarredIpc } from './starred/register-starred-ipc.ts';
 import type { DomainLinks, DomainName, IpcHandlerContext } from './register-ipc.ts';
 
@@ -11,7 +13,7 @@ const notBuiltYet = undefined;
  * is not built yet are rejected; one that is built answers all of its channels.
  */
 export const domains: Readonly<Record<DomainName, DomainRegistration | undefined>> = {
-  settings: notBuiltYet,
+  settings: registerSettingsIpc,
   onboarding: notBuiltYet,
   chat: notBuiltYet,
   sideChat: notBuiltYet,
@@ -46,7 +48,7 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   notification: notBuiltYet,
   telemetry: notBuiltYet,
   shell: notBuiltYet,
-  host: notBuiltYet,
+  host: registerHostIpc,
   workApprovals: notBuiltYet,
   alerts: notBuiltYet,
   workBoard: notBuiltYet,

@@ -1,0 +1,145 @@
+import { ignoredFlagsWarning, setIsPackaged } from '../boot/dev-flags.ts';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { createDesktopShell, type DesktopShell, type EngineEnd } from '../desktop/shell.ts';
+import type { AppWindow } from '../desktop/types.ts';
+import { normalizeAppearance } from '../shared/appearance.ts';
+import { CodedError } from '../shared/coded-error.ts';
+import { isE2eTestRuntime } from '../shared/development-env-policy.ts';
+import { bootstrapApplication } from './composition/bootstrap.ts';
+import { configureHostResources } from './composition/host-resources.ts';
+import { serializeBootstrapFailure } from './desktop-boot/bootstrap-failure.ts';
+import { readEarlySettings } from './desktop-boot/early-settings.ts';
+import { prepareBeforeReady } from './desktop-boot/prepare-before-ready.ts';
+import { createDesktopHost } from './desktop-host/create-desktop-host.ts';
+import { resolveHeadlessUserDataDir } from './headless/user-data-dir.ts';
+import { runHomePreconditions } from './home/home-preconditions.ts';
+import { pagesPath, projectRoot, runtimeAssetPath } from './host-resources/runtime-paths.ts';
+import { registerIpcHandlers } from './ipc/register-ipc.ts';
+import { endHost, quitOnSignals, shutDownBeforeQuit } from './lifecycle/end-host.ts';
+import { isShuttingDown, publishHostServices } from './lifecycle/shutdown-state.ts';
+import { createLogger } from './logging/logger.ts';
+import { APP_VERSION } from './release/app-version.ts';
+import { openDesktopSecretEncryption } from './secrets/desktop-key.ts';
+import { appWindows, mainWindow, onAppWindowClosed } from './windows/app-windows.ts';
+import { configureAppZoom } from './windows/app-zoom.ts';
+import { CrashReload } from './windows/crash-reload.ts';
+import { registerInitialAppearanceHandler } from './windows/initial-appearance.ts';
+import { createMainWindow, loadInterface, type MainWindowNeeds } from './windows/main-window.ts';
+import { updateSplashStatus, waitForMinimumBootstrapSplash } from './windows/splash.ts';
+
+// Starts Qor with its windows: the window first, with a splash, then everything that it will ask for.
+const log = createLogger('main');
+
+// An installed application comes without its sources.
+const isPackaged = !existsSync(join(projectRoot, 'src', 'main', 'main.ts'));
+setIsPackaged(isPackaged);
+const isTest = !isPackaged && isE2eTestRuntime(process.env);
+
+// A fault in one listener must not take the user's work with it.
+process.on('uncaughtException', (error) => log.error({ err: error }, 'an error reached nobody'));
+
+function createShell(): DesktopShell {
+  configureHostResources({ resourcePath: join(projectRoot, 'resources'), isPackaged });
+  const ignoredFlags = ignoredFlagsWarning();
+  if (ignoredFlags) log.warn(ignoredFlags);
+  const { name, browserArguments } = prepareBeforeReady({ isPackaged });
+  return createDesktopShell({
+    userDataPath: resolveHeadlessUserDataDir(process.argv.slice(2)),
+    documentsPath: pagesPath(),
+    scriptsPath: runtimeAssetPath('page'),
+    name,
+    version: APP_VERSION,
+    browserArguments,
+  });
+}
+
+async function start(shell: DesktopShell): Promise<void> {
+  const homeOutcome = await runHomePreconditions();
+  const [{ encryption }] = await Promise.all([openDesktopSecretEncryption(), shell.start({ headless: isTest })]);
+  const host = createDesktopHost({
+    shell,
+    applicationRoot: projectRoot,
+    isPackaged,
+    encryption,
+    windowServices: { beforeShutdown: () => {} },
+  });
+  publishHostServices(host); // a boot that fails from here on has it to close
+
+  // Nobody reads the settings as a whole before the boot has repaired them.
+  let readAppearance = () => normalizeAppearance(readEarlySettings().appearance);
+  registerInitialAppearanceHandler(shell.messages, () => readAppearance());
+  const crashReload = new CrashReload();
+  const windowNeeds: MainWindowNeeds = {
+    shell,
+    readAppearance: () => readAppearance(),
+    crashReload,
+    admitGuest: () => false, // nobody can vouch for one yet
+  };
+  const window = await createMainWindow(windowNeeds, { showBootstrapSplash: true });
+  if (isTest) (await import('./windows/test-driver.ts')).offerPagesToParent();
+
+  const services = await bootstrapApplication(
+    {
+      host,
+      projectRoot,
+      mode: 'desktop',
+      mainWindow: window,
+      getMainWindow: mainWindow,
+      homeOutcome,
+      qorHomeDocUpgradeMarkers: homeOutcome.upgradeMarkers,
+    },
+    { onStatus: (status) => void updateSplashStatus(window, status) },
+  );
+  const { settingsService } = services;
+  readAppearance = () => settingsService.get('appearance');
+  configureAppZoom(settingsService);
+  registerIpcHandlers({
+    services,
+    messages: shell.messages,
+    getMainWindow: mainWindow,
+    getAppWindows: appWindows,
+    isProduction: isPackaged,
+  });
+  crashReload.beginServing();
+  await waitForMinimumBootstrapSplash();
+  await loadInterface(window);
+  reopenAfterBrowserCrash(shell, () => createMainWindow(windowNeeds));
+}
+
+// Everything that the user has open lives on in this process: only its windows are gone.
+function reopenAfterBrowserCrash(shell: DesktopShell, openWindow: () => Promise<AppWindow>): void {
+  let last = -Infinity;
+  const reopen = async (end: EngineEnd) => {
+    const now = performance.now();
+    if (end.exitCode === 0 || now - last < 60_000) return shell.quit(); // the user ended it, or it cannot stay up
+    last = now;
+    isReopening = true;
+    log.error({ lastWords: end.lastWords }, 'the browser of the windows crashed: they are opened again');
+    await end.restart();
+    await openWindow();
+    isReopening = false;
+  };
+  shell.onEngineGone((end) => {
+    reopen(end).catch((error: unknown) => {
+      log.error({ err: error }, 'the windows could not be opened again');
+      shell.quit();
+    });
+  });
+}
+
+let isReopening = false;
+
+const shell = createShell();
+shutDownBeforeQuit(shell, () => endHost({ reason: 'before-quit', exitOnTimeout: true }));
+quitOnSignals(() => shell.quit());
+// Without a window nothing could open one again. A browser that crashed has closed them all, and tells it next.
+onAppWindowClosed(() => setImmediate(() => appWindows().length === 0 && !isReopening && shell.quit()));
+
+start(shell).catch(async (error: unknown) => {
+  if (isShuttingDown()) return; // the user left during the start
+  if (error instanceof CodedError) log.fatal(error.message);
+  else log.fatal(serializeBootstrapFailure(error), 'Qor could not start');
+  await endHost({ reason: 'boot-failed', exitOnTimeout: true });
+  shell.exit(1);
+});

@@ -1,0 +1,44 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { APP_ORIGIN } from '../../desktop/origins.ts';
+import type { AppWindow } from '../../desktop/types.ts';
+import { t } from '../../i18n/translate.ts';
+import type { BootstrapStatus } from '../composition/bootstrap.ts';
+
+// What the first window shows while the host boots.
+export const SPLASH_PAGE = '/splash/index.html';
+export const isSplashUrl = (address: string): boolean => address === APP_ORIGIN + SPLASH_PAGE;
+
+// Long enough to be seen as a picture and not as a flicker.
+const MINIMUM_MS = 500;
+
+// Looked up before any language is adopted: a splash that changes its language on the way would look broken.
+const TEXTS: Readonly<Record<BootstrapStatus, string>> = {
+  'be_main.bootstrapStatusPreparingRuntime': t('be_main.bootstrapStatusPreparingRuntime'),
+  'be_main.bootstrapStatusLoadingSettingsAndMemory': t('be_main.bootstrapStatusLoadingSettingsAndMemory'),
+  'be_main.bootstrapStatusVerifyingPluginIntegrity': t('be_main.bootstrapStatusVerifyingPluginIntegrity'),
+  'be_main.bootstrapStatusSyncingMarketplace': t('be_main.bootstrapStatusSyncingMarketplace'),
+  'be_main.bootstrapStatusOpeningWorkspace': t('be_main.bootstrapStatusOpeningWorkspace'),
+};
+
+let shownAt = 0;
+
+export function markBootstrapSplashShown(): void {
+  shownAt ||= performance.now();
+}
+
+export async function waitForMinimumBootstrapSplash(): Promise<void> {
+  const rest = shownAt + MINIMUM_MS - performance.now();
+  if (shownAt && rest > 0) await delay(rest);
+}
+
+export async function updateSplashStatus(window: AppWindow, status: BootstrapStatus): Promise<void> {
+  if (!shownAt || window.destroyed) return;
+  try {
+    const session = await window.contents.debug();
+    const expression = `globalThis.__qorSetSplashStatus?.(${JSON.stringify(TEXTS[status])})`;
+    await session.send('Runtime.evaluate', { expression });
+    await session.detach();
+  } catch {
+    // the window has gone, or shows its interface by now
+  }
+}
