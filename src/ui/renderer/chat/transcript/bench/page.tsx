@@ -1,0 +1,196 @@
+import '../../../theme/theme.css';
+import { flushSync } from 'react-dom';
+import { createRoot } from 'react-dom/client';
+import { installFakeHost } from '../../../../../../test/fake-host.ts';
+import { applyAppearance } from '../../../../../shared/appearance/apply-appearance.ts';
+import { DEFAULT_APPEARANCE } from '../../../../../shared/appearance.ts';
+import { installModelCatalog } from '../../../../../shared/models/catalog.ts';
+import type { AssistantEntry, TranscriptEntries, TranscriptEntry } from '../../../../../shared/transcript-entries.ts';
+import { Transcript } from '../transcript.tsx';
+import { TranscriptViewport } from '../transcript-viewport.tsx';
+
+// The page in which scripts/bench/transcript.mjs measures. Each function answers milliseconds.
+installFakeHost();
+applyAppearance(DEFAULT_APPEARANCE, document);
+installModelCatalog({ schemaVersion: 1, providers: {} } as never);
+const container = document.getElementById('root')!;
+
+const TURNS = 625;
+const UPDATES = 400;
+const prose = 'Both panes ask for the same key in the same tick, and the second request never joins the **queue**. ';
+
+function turnOf(index: number): TranscriptEntry[] {
+  const tool = (name: string, at: number) => ({
+    ...{ toolUseId: `${index}-${at}`, name, displayOrder: at, status: 'done', durationMs: 120 },
+    ...{ input: { path: `src/session/lock-${at}.ts` }, result: 'x'.repeat(400) },
+  });
+  const group = (at: number): TranscriptEntry => ({
+    ...{ kind: 'tool_group', groupId: `${at}`, groupIds: [`${at}`], status: 'done' },
+    tools: [tool('read_file', at), tool('grep_files', at + 1)] as never,
+  });
+  return [
+    { kind: 'user', text: `Question ${index}: why does the lock time out?`, messageId: `u${index}`, createdAt: index },
+    { kind: 'reasoning', text: prose.repeat(3), streaming: false, durationMs: 3000 },
+    group(0),
+    { kind: 'assistant', text: prose, streaming: false, phase: 'work' },
+    group(2),
+    { kind: 'reasoning', text: prose, streaming: false },
+    {
+      kind: 'assistant',
+      text: `${prose.repeat(5)}\n\n- one\n- two\n\n\`\`\`ts\nawait acquire(key);\n\`\`\`\n`,
+      streaming: false,
+      phase: 'final',
+    },
+    {
+      kind: 'turn_summary',
+      turnDurationMs: 9000,
+      toolCount: 4,
+      cumulativeToolMs: 1,
+      tokensIn: 1,
+      freshInputTokens: 1,
+      tokensOut: 1,
+    },
+  ];
+}
+
+const conversation: TranscriptEntries = Array.from({ length: TURNS }, (_, index) => turnOf(index)).flat();
+
+function mount() {
+  const root = createRoot(container);
+  const draw = (entries: TranscriptEntries, streaming: boolean) =>
+    flushSync(() =>
+      root.render(
+        <div className="flex h-full">
+          <TranscriptViewport>
+            <Transcript entries={entries} streaming={streaming} currentSessionId="bench" />
+          </TranscriptViewport>
+        </div>,
+      ),
+    );
+  return { draw, end: () => root.unmount() };
+}
+
+const median = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!;
+
+function time(work: () => void): number {
+  const start = performance.now();
+  work();
+  return performance.now() - start;
+}
+
+const answerOf = (text: string): AssistantEntry => ({ kind: 'assistant', text, streaming: true });
+
+/** The mean: one update is shorter than the clock's step. */
+async function timeUpdates(update: (text: string) => void): Promise<number> {
+  const answer = prose.repeat(20);
+  let total = 0;
+  for (let count = 1; count <= UPDATES; count += 1) {
+    total += time(() => update(answer.slice(0, count * 5)));
+    if (count % 8 === 0) await nextFrame();
+  }
+  return total / UPDATES;
+}
+
+const nextFrame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
+
+/** What the main thread does from the start of a frame until it is free again: script, layout and painting. */
+async function timeFrame(work: () => void): Promise<number> {
+  await nextFrame();
+  const start = performance.now();
+  work();
+  const { port1, port2 } = new MessageChannel();
+  const idle = new Promise((resolve) => (port1.onmessage = resolve));
+  port2.postMessage(null);
+  await idle;
+  return performance.now() - start;
+}
+
+const section = (index: number) => `## Step ${index}
+
+${prose}See \`lock.ts\` and [the docs](https://example.com/${index}). It costs $O(n^2)$ for \\(n\\) panes.
+
+\`\`\`ts
+export function acquire(key: string, { signal }: Options): Promise<Lock> {
+  return new Promise((resolve) => queue.get(key)?.push(resolve)); // ${index}
+}
+\`\`\`
+
+| Pane | Wait | Note |
+|---|---|---|
+${Array.from({ length: 8 }, (_, row) => `| pane ${row} | ${row * index} ms | joins the queue |`).join('\n')}
+
+\`\`\`mermaid
+graph LR; A${index} --> B; B --> C
+\`\`\`
+
+$$
+\\int_0^1 x^{${index}} dx = \\frac{1}{${index} + 1}
+$$
+
+`;
+
+const measures = {
+  openConversation() {
+    const times = Array.from({ length: 7 }, () => {
+      const page = mount();
+      const took = time(() => page.draw(conversation, false));
+      page.end();
+      return took;
+    });
+    return median(times);
+  },
+
+  /** The same texts of the same screens, as plain paragraphs. */
+  openPlainText() {
+    const times = Array.from({ length: 7 }, () => {
+      const root = createRoot(container);
+      const texts = conversation.slice(-96).flatMap((entry) => ('text' in entry ? [entry.text] : []));
+      const took = time(() => flushSync(() => root.render(texts.map((text, at) => <p key={at}>{text}</p>))));
+      root.unmount();
+      return took;
+    });
+    return median(times);
+  },
+
+  async streamedUpdate() {
+    const page = mount();
+    const before: TranscriptEntries = [...conversation, { kind: 'user', text: 'And now?' }];
+    page.draw(before, true);
+    const took = await timeUpdates((text) => page.draw([...before, answerOf(text)], true));
+    page.end();
+    return took;
+  },
+
+  async plainTextUpdate() {
+    const root = createRoot(container);
+    const took = await timeUpdates((text) => flushSync(() => root.render(<p>{text}</p>)));
+    root.unmount();
+    return took;
+  },
+
+  /** The longest frame while an answer of 40,000 characters streams into a long conversation. */
+  async longestFrame() {
+    const page = mount();
+    const before: TranscriptEntries = [...conversation, { kind: 'user', text: 'Explain it all.' }];
+    const answer = Array.from({ length: 60 }, (_, index) => section(index))
+      .join('')
+      .slice(0, 40_000);
+    const times: number[] = [];
+    for (let length = 0; length <= answer.length; length += 100) {
+      times.push(await timeFrame(() => page.draw([...before, answerOf(answer.slice(0, length))], true)));
+    }
+    times.push(
+      await timeFrame(() => page.draw([...before, { ...answerOf(answer), streaming: false, phase: 'final' }], false)),
+    );
+    page.end();
+    return Math.max(...times.slice(20));
+  },
+
+  async emptyFrame() {
+    const times: number[] = [];
+    for (let frame = 0; frame < 60; frame += 1) times.push(await timeFrame(() => {}));
+    return Math.max(...times);
+  },
+};
+
+Object.assign(globalThis, { measures });
