@@ -1,4 +1,7 @@
 export default {
   'chatPreviewRail.sideChat.changedMeanwhile': 'Not sent: another conversation was opened meanwhile.',
+  'chatPreviewRail.sideChat.empty': 'Ask something on the side. The main conversation does not see it.',
+  'chatPreviewRail.sideChat.label': 'Side chat',
+  'chatPreviewRail.sideChat.new': 'New side chat',
   'chatPreviewRail.sideChat.unavailable': 'The side chat is not available in this window.',
 };

@@ -1,3 +1,4 @@
+import type { AskUserQuestionRequest } from '../../../shared/ask-user-question.ts';
 import type { ToolRow } from '../../../shared/transcript-entries.ts';
 import type { Slot, ViewSlot } from '../shell/slots.ts';
 
@@ -21,7 +22,15 @@ export interface StatusRowSlot extends ViewSlot<ChatSlotProps> {
   side: 'start' | 'end';
 }
 
+// Open questions of the agent, the oldest first. Main and side chats show them in the same way.
+export interface QuestionDockProps {
+  requests: readonly AskUserQuestionRequest[];
+  onResolved: (requestId: string) => void;
+}
+
 export interface ChatSlots {
+  /** One. */
+  questionDock: ViewSlot<QuestionDockProps>;
   toolViews: ToolViewSlot;
   composerAbove: ViewSlot<ChatSlotProps>;
   composerMenus: ComposerMenuSlot;

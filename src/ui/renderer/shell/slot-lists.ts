@@ -13,6 +13,7 @@ export const noSlots: SlotLists = {
   sidebarSections: [],
   overlays: [],
   toolViews: [],
+  questionDock: [],
   composerAbove: [],
   composerMenus: [],
   statusRow: [],

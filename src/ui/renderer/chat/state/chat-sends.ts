@@ -8,6 +8,8 @@ export interface SendRefusal {
   code?: string;
   /** For the user. */
   text: string;
+  /** The transcript says it already. */
+  isShown?: boolean;
 }
 
 export interface SendOptions {

@@ -67,7 +67,7 @@ interface SessionChange {
  */
 export class RetainedChatState {
   readonly retained: boolean;
-  /** Something was said here: there is no stored history to fetch first. */
+  /** It has a conversation: there is no stored history to fetch first. */
   hydrated = false;
 
   readonly #listeners = new Set<() => void>();
@@ -208,6 +208,7 @@ export class RetainedChatState {
   #showConversation(sessionId: string | null, entries: TranscriptEntries): void {
     this.#frames.flush();
     this.#turn = undefined;
+    this.hydrated = true;
     this.#show({ entries });
     this.#bind(sessionId);
   }
@@ -229,7 +230,7 @@ export class RetainedChatState {
         const { entries } = this.#snapshot;
         this.#show({ entries: applyTerminalError(entries, text, this.#round.thought, systemNotice, paneTabId) });
       }
-      send.refuse(failure);
+      send.refuse({ ...failure, isShown });
     } else send.accept();
     if (!isShown) return;
     if (!failure && !turn.hasEnded) this.#applyFrames([{ type: 'done', ...streamOf(turn) }]);
