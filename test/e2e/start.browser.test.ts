@@ -1,0 +1,23 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startQor } from './application.ts';
+
+test('the window opens as it was left, answers, and a quit ends every process', async (t) => {
+  const appearance = { schemaVersion: 3, mode: 'dark', darkScheme: 'nord', language: 'ko' } as const;
+  const qor = await startQor(t, { settings: { appearance } });
+  assert.equal(await qor.waitFor(`document.querySelector('[data-testid=titlebar-close]')?.title`), '닫기');
+  assert.equal(await qor.evaluate('document.documentElement.dataset.scheme'), 'nord');
+  assert.equal(await qor.evaluate(`qorApi.getSettings().then(({ appearance }) => appearance.darkScheme)`), 'nord');
+
+  assert.ok((await qor.processes()).length > 2, 'a browser runs beside the program');
+  assert.deepEqual(await qor.quit(), { code: 0, signal: null });
+  await qor.allProcessesEnded();
+});
+
+test('when the program is killed, its browser ends too, and the next start finds all in order', async (t) => {
+  const first = await startQor(t);
+  await first.kill('SIGKILL');
+  await first.allProcessesEnded();
+  const second = await startQor(t, { home: first.home });
+  assert.doesNotMatch(second.logs, / (error|fatal) /);
+});
