@@ -52,6 +52,9 @@ export function disambiguateProjectNames<P extends NamedProject>(projects: reado
   });
 }
 
+/** For each project as many of its parent folders as tell it apart from the others, at least one. */
+export const projectQualifiers = (projects: readonly NamedProject[]): string[] => qualify(projects).map(qualifier);
+
 function qualify(group: readonly NamedProject[]): Member[] {
   const members = group.map((project) => ({ project, parents: parentParts(project.projectRoot), shown: 1 }));
   for (let changed = true; changed;) {

@@ -4,4 +4,5 @@ export default {
   'chatPreviewRail.sideChat.label': 'Side chat',
   'chatPreviewRail.sideChat.new': 'New side chat',
   'chatPreviewRail.sideChat.unavailable': 'The side chat is not available in this window.',
+  'chatPreviewRail.removeRootCleanupPending': 'Some of its traces are still being cleaned up.',
 };

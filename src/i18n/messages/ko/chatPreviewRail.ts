@@ -4,4 +4,5 @@ export default {
   'chatPreviewRail.sideChat.label': '사이드 채팅',
   'chatPreviewRail.sideChat.new': '새 사이드 채팅',
   'chatPreviewRail.sideChat.unavailable': '이 창에서는 사이드 채팅을 사용할 수 없습니다.',
+  'chatPreviewRail.removeRootCleanupPending': '남은 항목을 정리하는 중입니다.',
 };

@@ -1,0 +1,3 @@
+export default {
+  'folderView.newFolderView': 'New folder view',
+};

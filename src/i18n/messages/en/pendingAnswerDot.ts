@@ -1,0 +1,3 @@
+export default {
+  'pendingAnswerDot.label': 'Waiting for you',
+};

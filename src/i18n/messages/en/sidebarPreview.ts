@@ -1,0 +1,4 @@
+export default {
+  'sidebarPreview.localFile': 'Local file',
+  'sidebarPreview.running': 'Running',
+};

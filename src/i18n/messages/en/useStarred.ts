@@ -1,0 +1,3 @@
+export default {
+  'useStarred.sessionFallbackText': 'Conversation {sessionId}',
+};

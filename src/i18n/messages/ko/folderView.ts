@@ -1,0 +1,3 @@
+export default {
+  'folderView.newFolderView': '새 폴더 보기',
+};

@@ -1,0 +1,3 @@
+export default {
+  'pendingAnswerDot.label': '답변을 기다리는 중',
+};

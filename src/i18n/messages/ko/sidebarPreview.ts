@@ -1,0 +1,4 @@
+export default {
+  'sidebarPreview.localFile': '로컬 파일',
+  'sidebarPreview.running': '실행 중',
+};

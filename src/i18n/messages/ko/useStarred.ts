@@ -1,0 +1,3 @@
+export default {
+  'useStarred.sessionFallbackText': '대화 {sessionId}',
+};
