@@ -2,6 +2,10 @@ export default {
   'useChatState.autoCompactFailed': 'The conversation could not be shortened automatically. The answer goes on.',
   'useChatState.llmStatusFallback': 'Trying another model{to}…',
   'useChatState.llmStatusRetry': 'Trying again ({attempt} of {max})…',
+  'useChatState.refusedBusy': 'The agent is still answering. Send this again when it is done.',
+  'useChatState.refusedNoGesture': 'Not sent: this took too long. Press Enter again.',
+  'useChatState.refusedPaneEnded': 'This page or terminal is closed, and its chat with it.',
+  'useChatState.refusedTransition': 'The conversation is just being changed. Try again in a moment.',
   'useChatState.stoppedBeforeStart': 'Stopped before the agent read this message.',
   'useChatState.unknownError': 'The answer failed, and no reason was given.',
 };

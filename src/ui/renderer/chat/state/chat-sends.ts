@@ -74,7 +74,14 @@ export const stoppedBeforeStart = (): SendRefusal => ({
   text: t('useChatState.stoppedBeforeStart'),
 });
 
-export const refusalOf = (code: string | undefined, message?: string): SendRefusal => ({
-  ...(code && { code }),
-  text: formatIpcError(code, message),
-});
+const REFUSALS: Readonly<Record<string, string>> = {
+  'pane-chat-ended': 'useChatState.refusedPaneEnded',
+  'session-transition': 'useChatState.refusedTransition',
+  'streaming-active': 'useChatState.refusedBusy',
+  'user-keyboard-required': 'useChatState.refusedNoGesture',
+};
+
+export function refusalOf(code: string | undefined, message?: string): SendRefusal {
+  const key = code && REFUSALS[code];
+  return { ...(code && { code }), text: key ? t(key) : formatIpcError(code, message) };
+}

@@ -1,4 +1,4 @@
-import type { UserIntentToken } from '../../../../bridge/globals.ts';
+import type { QorNamespace, UserIntentToken } from '../../../../bridge/globals.ts';
 import type { IpcResult } from '../../../../contract/ipc-result.ts';
 import type { PaneSurface } from '../../../../contract/types/side-chat.ts';
 import { t } from '../../../../i18n/runtime.ts';
@@ -46,6 +46,11 @@ export interface SideChatHost {
   /** A conversation began or went on: lists of conversations are out of date. */
   onSessionsChanged?: () => void;
 }
+
+const page = globalThis as {
+  qor?: Pick<QorNamespace, 'env'>;
+  __qorSideChatStream?: { _emit: (frame: ChatStreamFrame) => void };
+};
 
 /** One message and the turn that answers it. */
 interface Turn {
@@ -101,13 +106,24 @@ export class RetainedChatState {
   mount(api: SideChatApi, host: SideChatHost): () => void {
     this.#api = api;
     this.#host = host;
-    this.#unsubscribe ??= api.onStream(this.#frames.push);
+    this.#unsubscribe ??= this.#follow(api);
     return () => {
       if (this.#host === host) this.#host = undefined;
       if (this.retained || this.#host) return;
       this.#unsubscribe?.();
       this.#unsubscribe = undefined;
       this.#frames.flush();
+    };
+  }
+
+  #follow(api: SideChatApi): () => void {
+    const stop = api.onStream(this.#frames.push);
+    if (!page.qor?.env.isDev) return stop;
+    const tool = { _emit: this.#frames.push }; // lets test tools play a stream
+    page.__qorSideChatStream = tool;
+    return () => {
+      stop();
+      if (page.__qorSideChatStream === tool) delete page.__qorSideChatStream;
     };
   }
 
