@@ -32,6 +32,14 @@ export interface PickedRoot {
   warnings?: unknown[];
 }
 
+/** A file that a message can mention. */
+export interface FileMatch {
+  path: string;
+  relativePath: string;
+  root: string;
+  bytes: number;
+}
+
 declare module '../channel-map.ts' {
   interface RequestMap {
     [CHANNELS.workspace.listRoots]: { args: []; answer: unknown };
@@ -62,7 +70,10 @@ declare module '../channel-map.ts' {
       args: [path: string];
       answer: IpcResult<{ ackToken: string; warnings?: unknown[] }>;
     };
-    [CHANNELS.workspace.searchFiles]: { args: [query: string]; answer: unknown };
+    [CHANNELS.workspace.searchFiles]: {
+      args: [query: string];
+      answer: IpcResult<{ matches: FileMatch[]; truncated: boolean }>;
+    };
     [CHANNELS.workspace.openPath]: {
       args: [request: { projectRoot: string; path: string; intent: GestureProof }];
       answer: IpcResult;

@@ -14,4 +14,23 @@ export default {
   'app.surfaceProjectNotOpen': "This tab's project is not open, so the tab stays in the side panel.",
   'app.paneChatOpenFailed': 'The terminal or page could not be opened. Select it from the workspace and try again.',
   'app.newPaneNoRoom': 'There is no room on the canvas for another pane. Close one first.',
+  'app.dropRejected':
+    '{count} dropped item(s) were not attached — folders, blocked file types and protected paths are skipped.',
+  'app.pastedTextClipped':
+    'The attached text was too long, so {keptChars} of its {totalChars} characters were kept, from its start and its end.',
+  'app.subscriptionAttachmentUnsupported':
+    'The {provider} subscription runtime cannot send this attachment type yet. Your draft and attachments are still available.',
+  'app.subscriptionImageAttachmentLimitExceeded':
+    'This image exceeds the attachment limit supported by the {provider} subscription runtime.',
+  'app.visionNotSupported':
+    'The current model ({llmModel}) does not accept images. Remove the attached images, or switch to a model that reads them, and send again.',
+  'app.mcpResourceTemplateTitle': 'Fill in "{name}"',
+  'app.mcpResourceTemplateDescription':
+    'This URI template is declared by the MCP server "{serverId}". Fill in its values; the host builds the URI and reads it, and what comes back enters the conversation as untrusted, server-authored content.',
+  'app.mcpResourceTemplateUntrusted': 'The variable names below were written by the server, not by Qor.',
+  'app.mcpResourceTemplateUnrunnable':
+    'This template declares no variable this app can show, so it cannot be filled in from here.',
+  'app.mcpResourceTemplateRequired': 'required',
+  'app.mcpResourceTemplateSubmit': 'Attach resource',
+  'app.mcpResourceTemplateCancel': 'Cancel',
 };

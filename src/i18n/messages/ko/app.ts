@@ -14,4 +14,21 @@ export default {
   'app.surfaceProjectNotOpen': '이 탭의 프로젝트가 열려 있지 않아 탭을 사이드 패널에 그대로 두었습니다.',
   'app.paneChatOpenFailed': '터미널이나 페이지를 열지 못했습니다. 작업 공간에서 선택해 다시 시도하세요.',
   'app.newPaneNoRoom': '분할 창을 더 놓을 공간이 없습니다. 먼저 하나를 닫으세요.',
+  'app.dropRejected':
+    '끌어 놓은 항목 {count}개를 첨부하지 않았습니다. 폴더, 차단된 파일 형식, 보호된 경로는 건너뜁니다.',
+  'app.pastedTextClipped': '첨부한 텍스트가 너무 길어 전체 {totalChars}자 중 앞뒤 {keptChars}자만 남겼습니다.',
+  'app.subscriptionAttachmentUnsupported':
+    '{provider} 구독 런타임은 아직 이 첨부 형식을 보낼 수 없습니다. 작성한 내용과 첨부 항목은 그대로 있습니다.',
+  'app.subscriptionImageAttachmentLimitExceeded': '이 이미지는 {provider} 구독 런타임이 지원하는 첨부 한도를 넘습니다.',
+  'app.visionNotSupported':
+    '현재 모델({llmModel})은 이미지를 받지 않습니다. 첨부한 이미지를 제거하거나 이미지를 읽는 모델로 바꾼 뒤 다시 보내 주세요.',
+  'app.mcpResourceTemplateTitle': '"{name}" 값 입력',
+  'app.mcpResourceTemplateDescription':
+    '이 URI 템플릿은 MCP 서버 "{serverId}"가 선언했습니다. 값을 입력하면 호스트가 URI를 만들어 읽고, 돌아온 내용은 서버가 작성한 신뢰할 수 없는 내용으로 대화에 들어갑니다.',
+  'app.mcpResourceTemplateUntrusted': '변수 이름은 Qor가 아니라 서버가 작성했습니다.',
+  'app.mcpResourceTemplateUnrunnable':
+    '이 템플릿에는 앱이 표시할 수 있는 변수가 없어 여기에서 값을 입력할 수 없습니다.',
+  'app.mcpResourceTemplateRequired': '필수',
+  'app.mcpResourceTemplateSubmit': '리소스 첨부',
+  'app.mcpResourceTemplateCancel': '취소',
 };

@@ -57,7 +57,7 @@ export function pasteAttachment(n: number, text: string): PasteAttachment {
 }
 
 const baseName = (path: string): string => path.split(/[/\\]/).at(-1) || path;
-const isAbsolute = (path: string): boolean => /^(?:[/\\]|[A-Za-z]:[/\\])/.test(path);
+export const isAbsolutePath = (path: string): boolean => /^(?:[/\\]|[A-Za-z]:[/\\])/.test(path);
 
 export function locationLabel({ path, location }: FileAttachment): string | undefined {
   if (!location) return undefined;
@@ -70,7 +70,9 @@ export function attachmentLabel(attachment: ComposerAttachment): string {
     case 'image':
       return `Image #${attachment.n}`;
     case 'file':
-      return locationLabel(attachment) ?? (isAbsolute(attachment.path) ? baseName(attachment.path) : attachment.path);
+      return (
+        locationLabel(attachment) ?? (isAbsolutePath(attachment.path) ? baseName(attachment.path) : attachment.path)
+      );
     case 'paste':
       return `Pasted text #${attachment.n}`;
     case 'resource':

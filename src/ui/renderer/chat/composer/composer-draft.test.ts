@@ -95,13 +95,13 @@ test('a sent draft leaves only when it arrived, and what was written meanwhile s
   const refused = draft.handOver()!;
   assert.equal(draft.handOver(), undefined);
   refused.refuse();
-  assert.deepEqual(draft.getSnapshot(), { text: 'first', attachments: [], sending: false });
+  assert.deepEqual(draft.getSnapshot(), { text: 'first', caret: 5, attachments: [], sending: false });
 
   draft.attach([file(draft.nextNumber())]);
   const accepted = draft.handOver()!;
   draft.type(`${accepted.text}and then`);
   accepted.accept();
-  assert.deepEqual(draft.getSnapshot(), { text: 'and then', attachments: [], sending: false });
+  assert.deepEqual(draft.getSnapshot(), { text: 'and then', caret: 8, attachments: [], sending: false });
   const rewritten = draft.handOver()!;
   draft.type('something else');
   rewritten.accept();

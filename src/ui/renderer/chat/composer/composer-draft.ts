@@ -3,13 +3,14 @@ import { hasTokenOf, highestNumberIn, inlineTokenOf, inlineTokens } from './inli
 
 export interface DraftState {
   readonly text: string;
+  readonly caret: number;
   /** In the order in which they were added. */
   readonly attachments: readonly ComposerAttachment[];
   /** The message is on its way; the text stays until it arrived. */
   readonly sending: boolean;
 }
 
-/** What was handed over for sending. Exactly one of the two must be called in the end. */
+/** What was handed over for sending. The first of the two calls settles it. */
 export interface DraftHandOver {
   readonly text: string;
   readonly attachments: readonly ComposerAttachment[];
@@ -30,14 +31,14 @@ export interface ComposerHandle {
  */
 export class ComposerDraft implements ComposerHandle {
   readonly #listeners = new Set<() => void>();
-  #state: DraftState = { text: '', attachments: [], sending: false };
+  #state: DraftState = { text: '', caret: 0, attachments: [], sending: false };
   #known: readonly ComposerAttachment[] = [];
   #lastNumber = 0;
   #field: HTMLTextAreaElement | null = null;
   /** Changes that wait until the user has finished the character that an input method composes. */
   #waiting: (() => void)[] | undefined;
   /** Where the caret belongs once the field shows the text. */
-  #caret: { at: number; focus: boolean } | undefined;
+  #placing: { at: number; focus: boolean } | undefined;
   /** Accepted, but their tokens wait for the end of a composition. */
   #arriving: readonly ComposerAttachment[] = [];
 
@@ -62,15 +63,22 @@ export class ComposerDraft implements ComposerHandle {
 
   /** For the field, after it has drawn the text. */
   readonly placeCaret = (): void => {
-    const caret = this.#caret;
+    const caret = this.#placing;
     if (!caret || !this.#field) return;
-    this.#caret = undefined;
+    this.#placing = undefined;
     this.#field.setSelectionRange(caret.at, caret.at);
     if (caret.focus) this.#field.focus();
   };
 
   /** What the user typed. It is taken as it is: anything else would break an input method. */
-  readonly type = (text: string): void => this.#change({ text });
+  readonly type = (text: string, caret = text.length): void => {
+    this.#placing = undefined;
+    this.#change({ text, caret });
+  };
+
+  readonly moveCaret = (caret: number): void => {
+    if (caret !== this.#state.caret) this.#change({ caret });
+  };
 
   readonly beginComposition = (): void => {
     this.#waiting ??= [];
@@ -97,6 +105,12 @@ export class ComposerDraft implements ComposerHandle {
       const { start, end } = this.#selection();
       this.#write(current.slice(0, start) + text + current.slice(end), start + text.length);
     });
+
+  /** A command counts only at the start of a message: what is there already becomes its argument. */
+  readonly insertCommand = (command: string): void => {
+    if (command.startsWith('/')) this.replaceRange(0, 0, command);
+    else this.insertAtCursor(/\S$/.test(this.#state.text.slice(0, this.#selection().start)) ? ` ${command}` : command);
+  };
 
   /** A number that nothing in the draft has, also when the draft came from an earlier message. */
   readonly nextNumber = (): number => {
@@ -135,7 +149,10 @@ export class ComposerDraft implements ComposerHandle {
     const { text, attachments, sending } = this.#state;
     if (sending || text.trim() === '') return undefined;
     this.#change({ sending: true });
+    let isSettled = false;
     const settle = (isAccepted: boolean) => {
+      if (isSettled) return;
+      isSettled = true;
       this.#change({ sending: false });
       if (isAccepted) this.#edit(() => this.#forget(text));
     };
@@ -155,7 +172,7 @@ export class ComposerDraft implements ComposerHandle {
   #selection(): { start: number; end: number } {
     const { length } = this.#state.text;
     const { selectionStart, selectionEnd } = this.#field ?? {};
-    return { start: this.#caret?.at ?? selectionStart ?? length, end: this.#caret?.at ?? selectionEnd ?? length };
+    return { start: this.#placing?.at ?? selectionStart ?? length, end: this.#placing?.at ?? selectionEnd ?? length };
   }
 
   #present(): readonly ComposerAttachment[] {
@@ -168,13 +185,14 @@ export class ComposerDraft implements ComposerHandle {
   }
 
   #write(text: string, at: number, focus = true): void {
-    this.#caret = { at, focus };
-    this.#change({ text });
+    this.#placing = { at, focus };
+    this.#change({ text, caret: at });
   }
 
-  #change(part: Pick<DraftState, 'text'> | Pick<DraftState, 'sending'>): void {
-    const next = { ...this.#state, ...part };
-    this.#state = { ...next, attachments: this.#attachmentsIn(next.text) };
+  #change(part: Partial<Omit<DraftState, 'attachments'>>): void {
+    const { text = this.#state.text } = part;
+    const attachments = text === this.#state.text ? this.#state.attachments : this.#attachmentsIn(text);
+    this.#state = { ...this.#state, ...part, attachments };
     for (const listener of [...this.#listeners]) listener();
   }
 

@@ -1,0 +1,17 @@
+export default {
+  'attachmentChip.chipAriaLabel': 'Attachment {label} — view info or open file',
+  'attachmentChip.chipTitle': 'View attachment info / open file',
+  'attachmentChip.collapsedAriaLabel': '{total} attachments — view list',
+  'attachmentChip.collapsedTitle': 'View attachment list',
+  'attachmentChip.locationSourceTurn': 'Changed location from turn {turn}',
+  'attachmentChip.removeReference': 'Remove reference {label}',
+  'attachmentChip.overlayCount': '{count} attachments',
+  'attachmentChip.overlayRemoveHint': 'To remove: delete the [...#N] marker in the textarea',
+  'attachmentChip.openExternalButton': 'Open',
+  'attachmentChip.openExternalTitle': 'Open with default app',
+  'attachmentChip.resourceFromServer': 'From MCP server {server} · untrusted content',
+  'attachmentChip.resourceClipped': 'From MCP server {server} · untrusted, clipped',
+  'attachmentChip.pastedFromClipboard': 'Pasted from clipboard',
+  'attachmentChip.pastedTextOriginal': 'Original text of pasted text #{n}',
+  'attachmentChip.pastedTextMore': '… {count} more characters not shown here (all of it is sent)',
+};

@@ -1,0 +1,3 @@
+export default {
+  'subscriptionProvidersSection.statusChecking': 'Checking the subscription…',
+};

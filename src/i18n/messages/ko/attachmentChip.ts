@@ -1,0 +1,17 @@
+export default {
+  'attachmentChip.chipAriaLabel': '첨부 항목 {label} — 정보 보기 또는 파일 열기',
+  'attachmentChip.chipTitle': '첨부 정보 보기 / 파일 열기',
+  'attachmentChip.collapsedAriaLabel': '첨부 항목 {total}개 — 목록 보기',
+  'attachmentChip.collapsedTitle': '첨부 목록 보기',
+  'attachmentChip.locationSourceTurn': '턴 {turn}에서 변경된 위치',
+  'attachmentChip.removeReference': '참조 {label} 제거',
+  'attachmentChip.overlayCount': '첨부 항목 {count}개',
+  'attachmentChip.overlayRemoveHint': '제거하려면 입력란에서 [...#N] 표시를 지우세요',
+  'attachmentChip.openExternalButton': '열기',
+  'attachmentChip.openExternalTitle': '기본 앱으로 열기',
+  'attachmentChip.resourceFromServer': 'MCP 서버 {server}에서 가져옴 · 신뢰할 수 없는 내용',
+  'attachmentChip.resourceClipped': 'MCP 서버 {server}에서 가져옴 · 신뢰할 수 없음, 일부 생략',
+  'attachmentChip.pastedFromClipboard': '클립보드에서 붙여넣음',
+  'attachmentChip.pastedTextOriginal': '붙여넣은 텍스트 #{n}의 원문',
+  'attachmentChip.pastedTextMore': '… 여기에 표시되지 않은 문자 {count}자(모두 전송됨)',
+};

@@ -1,0 +1,3 @@
+export default {
+  'subscriptionProvidersSection.statusChecking': '구독을 확인하는 중…',
+};
