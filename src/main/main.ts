@@ -24,8 +24,10 @@ import { openDesktopSecretEncryption } from './secrets/desktop-key.ts';
 import { appWindows, mainWindow, onAppWindowClosed } from './windows/app-windows.ts';
 import { configureAppZoom } from './windows/app-zoom.ts';
 import { CrashReload } from './windows/crash-reload.ts';
+import { PreviewWindows } from './windows/html-preview/preview-windows.ts';
 import { registerInitialAppearanceHandler } from './windows/initial-appearance.ts';
 import { createMainWindow, loadInterface, type MainWindowNeeds } from './windows/main-window.ts';
+import { pageWindowOf } from './windows/page-window.ts';
 import { updateSplashStatus, waitForMinimumBootstrapSplash } from './windows/splash.ts';
 
 // Starts Qor with its windows: the window first, with a splash, then everything that it will ask for.
@@ -39,22 +41,23 @@ const isTest = !isPackaged && isE2eTestRuntime(process.env);
 // A fault in one listener must not take the user's work with it.
 process.on('uncaughtException', (error) => log.error({ err: error }, 'an error reached nobody'));
 
-function createShell(): DesktopShell {
+function createShell(): { shell: DesktopShell; previewWindows: PreviewWindows } {
   configureHostResources({ resourcePath: join(projectRoot, 'resources'), isPackaged });
   const ignoredFlags = ignoredFlagsWarning();
   if (ignoredFlags) log.warn(ignoredFlags);
   const { name, browserArguments } = prepareBeforeReady({ isPackaged });
-  return createDesktopShell({
+  const options = {
     userDataPath: resolveHeadlessUserDataDir(process.argv.slice(2)),
     documentsPath: pagesPath(),
     scriptsPath: runtimeAssetPath('page'),
     name,
     version: APP_VERSION,
     browserArguments,
-  });
+  };
+  return { shell: createDesktopShell(options), previewWindows: new PreviewWindows(options, isTest) };
 }
 
-async function start(shell: DesktopShell): Promise<void> {
+async function start(): Promise<void> {
   const homeOutcome = await runHomePreconditions();
   const [{ encryption }] = await Promise.all([openDesktopSecretEncryption(), shell.start({ headless: isTest })]);
   const host = createDesktopHost({
@@ -62,7 +65,7 @@ async function start(shell: DesktopShell): Promise<void> {
     applicationRoot: projectRoot,
     isPackaged,
     encryption,
-    windowServices: { beforeShutdown: () => {} },
+    windowServices: { beforeShutdown: () => void previewWindows.stop(), about: shell, previewWindows },
   });
   publishHostServices(host); // a boot that fails from here on has it to close
 
@@ -99,6 +102,7 @@ async function start(shell: DesktopShell): Promise<void> {
     messages: shell.messages,
     getMainWindow: mainWindow,
     getAppWindows: appWindows,
+    isTrustedChrome: (sender) => pageWindowOf(sender) !== undefined,
     isProduction: isPackaged,
   });
   crashReload.beginServing();
@@ -130,13 +134,13 @@ function reopenAfterBrowserCrash(shell: DesktopShell, openWindow: () => Promise<
 
 let isReopening = false;
 
-const shell = createShell();
+const { shell, previewWindows } = createShell();
 shutDownBeforeQuit(shell, () => endHost({ reason: 'before-quit', exitOnTimeout: true }));
 quitOnSignals(() => shell.quit());
 // Without a window nothing could open one again. A browser that crashed has closed them all, and tells it next.
 onAppWindowClosed(() => setImmediate(() => appWindows().length === 0 && !isReopening && shell.quit()));
 
-start(shell).catch(async (error: unknown) => {
+start().catch(async (error: unknown) => {
   if (isShuttingDown()) return; // the user left during the start
   if (error instanceof CodedError) log.fatal(error.message);
   else log.fatal(serializeBootstrapFailure(error), 'Qor could not start');

@@ -19,8 +19,22 @@ export interface PluginThemeNotice {
   tokens: Record<string, string>;
 }
 
+/** Which versions run here. Empty what is not known. */
+export interface AppInfo {
+  version: string;
+  shellVersion: string;
+  runtimeVersion: string;
+  engineVersion: string;
+  scriptEngineVersion: string;
+  platform: string;
+  arch: string;
+  userDataPath: string;
+}
+
 declare module '../channel-map.ts' {
   interface RequestMap {
+    [CHANNELS.app.relaunch]: { args: [{ intent: unknown }]; answer: IpcResult };
+    [CHANNELS.app.info]: { args: []; answer: AppInfo };
     /** Whether the window listens: until then the main process holds its notices back. */
     [CHANNELS.notification.toast]: { args: [{ ready: boolean }]; answer: unknown };
     [CHANNELS.notification.clicked]: { args: [click: unknown]; answer: unknown };

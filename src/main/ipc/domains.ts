@@ -1,7 +1,10 @@
+import { registerAppIpc } from './app/register-app-ipc.ts';
 import { registerHostIpc } from './host/register-host-ipc.ts';
 import { registerLlmIpc } from './llm/register-llm-ipc.ts';
 import { registerSettingsIpc } from './settings/register-settings-ipc.ts';
+import { registerShellIpc } from './shell/register-shell-ipc.ts';
 import { registerStarredIpc } from './starred/register-starred-ipc.ts';
+import { registerWindowIpc } from './window/register-window-ipc.ts';
 import type { DomainLinks, DomainName, IpcHandlerContext } from './register-ipc.ts';
 
 export type DomainRegistration = (context: IpcHandlerContext, links: DomainLinks) => void;
@@ -37,17 +40,17 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   security: notBuiltYet,
   permissions: notBuiltYet,
   judge: notBuiltYet,
-  window: notBuiltYet,
+  window: registerWindowIpc,
   routines: notBuiltYet,
   sessionTasks: notBuiltYet,
   sessionGoal: notBuiltYet,
-  app: notBuiltYet,
+  app: registerAppIpc,
   update: notBuiltYet,
   bootstrap: notBuiltYet,
   runtime: notBuiltYet,
   notification: notBuiltYet,
   telemetry: notBuiltYet,
-  shell: notBuiltYet,
+  shell: registerShellIpc,
   host: registerHostIpc,
   workApprovals: notBuiltYet,
   alerts: notBuiltYet,

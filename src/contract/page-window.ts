@@ -1,0 +1,10 @@
+// What a window for one foreign page is told when it opens.
+export const PAGE_WINDOW_PATH = '/page-window/index.html';
+
+export interface PageWindowTexts {
+  title: string;
+  /** The page in it shows the title itself. */
+  hidesTitle: boolean;
+  partition: string;
+  labels: Record<'minimize' | 'maximize' | 'restore' | 'close', string>;
+}
