@@ -16,6 +16,7 @@ export class ReadingPosition {
   readonly #endWanted = new Emitter<void>();
   #viewport: HTMLElement | undefined;
   #hasMoreBelow = false;
+  #isGoingToEnd = false;
   #state: ReadingState = { atEnd: true, hasNews: false };
 
   readonly subscribe = this.#changed.event;
@@ -49,7 +50,8 @@ export class ReadingPosition {
 
   readonly #read = (): void => {
     const viewport = this.#viewport;
-    if (viewport) this.#update({ atEnd: !this.#hasMoreBelow && distanceToEnd(viewport) <= NEAR_END_PX });
+    if (viewport && !this.#isGoingToEnd)
+      this.#update({ atEnd: !this.#hasMoreBelow && distanceToEnd(viewport) <= NEAR_END_PX });
   };
 
   /** After the size of the view or of its content changed, or it is shown again. */
@@ -59,9 +61,13 @@ export class ReadingPosition {
 
   readonly toEnd = (): void => {
     this.#hasMoreBelow = false;
+    this.#isGoingToEnd = true; // until it is drawn: on the way there the view is nowhere near the end
     this.#update({ atEnd: true });
     this.#endWanted.fire();
-    this.settle();
+    requestAnimationFrame(() => {
+      this.#isGoingToEnd = false;
+      this.settle();
+    });
   };
 
   /** Before something that the user asked for is brought on screen. */

@@ -12,6 +12,11 @@ export const Formula = memo(function Formula({ source, display }: { source: stri
     draw?.(source, place.current!, display);
   }, [draw, source, display]);
   return (
-    <span ref={place} data-formula="" className={display ? 'block overflow-x-auto overflow-y-hidden' : undefined} />
+    <span
+      ref={place}
+      role="math"
+      aria-label={source}
+      className={display ? 'block overflow-x-auto overflow-y-hidden' : undefined}
+    />
   );
 });

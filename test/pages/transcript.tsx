@@ -1,15 +1,18 @@
-import '../../../theme/theme.css';
+import '../../src/ui/renderer/theme/theme.css';
+import { createRef } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
-import { installFakeHost } from '../../../../../../test/fake-host.ts';
-import { applyAppearance } from '../../../../../shared/appearance/apply-appearance.ts';
-import { DEFAULT_APPEARANCE } from '../../../../../shared/appearance.ts';
-import { installModelCatalog } from '../../../../../shared/models/catalog.ts';
-import type { AssistantEntry, TranscriptEntries, TranscriptEntry } from '../../../../../shared/transcript-entries.ts';
-import { Transcript } from '../transcript.tsx';
-import { TranscriptViewport } from '../transcript-viewport.tsx';
+import { installFakeHost } from '../fake-host.ts';
+import { applyAppearance } from '../../src/shared/appearance/apply-appearance.ts';
+import { DEFAULT_APPEARANCE } from '../../src/shared/appearance.ts';
+import { installModelCatalog } from '../../src/shared/models/catalog.ts';
+import type { AssistantEntry, TranscriptEntries, TranscriptEntry } from '../../src/shared/transcript-entries.ts';
+import { Transcript } from '../../src/ui/renderer/chat/transcript/transcript.tsx';
+import type { TranscriptHandle } from '../../src/ui/renderer/chat/transcript/transcript-props.ts';
+import { TranscriptViewport } from '../../src/ui/renderer/chat/transcript/transcript-viewport.tsx';
 
-// The page in which scripts/bench/transcript.mjs measures. Each function answers milliseconds.
+// A conversation of 5,000 entries: on `stage` for the tests, and under the clock of `measures` for the bench, in
+// milliseconds.
 installFakeHost();
 applyAppearance(DEFAULT_APPEARANCE, document);
 installModelCatalog({ schemaVersion: 1, providers: {} } as never);
@@ -57,17 +60,18 @@ const conversation: TranscriptEntries = Array.from({ length: TURNS }, (_, index)
 
 function mount() {
   const root = createRoot(container);
+  const handle = createRef<TranscriptHandle>();
   const draw = (entries: TranscriptEntries, streaming: boolean) =>
     flushSync(() =>
       root.render(
         <div className="flex h-full">
           <TranscriptViewport>
-            <Transcript entries={entries} streaming={streaming} currentSessionId="bench" />
+            <Transcript ref={handle} entries={entries} streaming={streaming} currentSessionId="bench" />
           </TranscriptViewport>
         </div>,
       ),
     );
-  return { draw, end: () => root.unmount() };
+  return { draw, handle, end: () => root.unmount() };
 }
 
 const median = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!;
@@ -129,6 +133,24 @@ $$
 
 `;
 
+async function streamLongAnswer(): Promise<number[]> {
+  const page = mount();
+  const before: TranscriptEntries = [...conversation, { kind: 'user', text: 'Explain it all.' }];
+  const answer = Array.from({ length: 60 }, (_, index) => section(index))
+    .join('')
+    .slice(0, 40_000);
+  page.draw(before, true);
+  await nextFrame();
+  const times: number[] = [];
+  for (let length = 100; length <= answer.length; length += 100) {
+    times.push(await timeFrame(() => page.draw([...before, answerOf(answer.slice(0, length))], true)));
+  }
+  const whole: AssistantEntry = { kind: 'assistant', text: answer, streaming: false, phase: 'final' };
+  times.push(await timeFrame(() => page.draw([...before, whole], false)));
+  page.end();
+  return times;
+}
+
 const measures = {
   openConversation() {
     const times = Array.from({ length: 7 }, () => {
@@ -168,22 +190,13 @@ const measures = {
     return took;
   },
 
-  /** The longest frame while an answer of 40,000 characters streams into a long conversation. */
+  /**
+   * The longest frame while an answer of 40,000 characters streams into a long conversation. The answer streams three
+   * times, and each frame counts as its shortest: what another program took of the machine is no cost of ours.
+   */
   async longestFrame() {
-    const page = mount();
-    const before: TranscriptEntries = [...conversation, { kind: 'user', text: 'Explain it all.' }];
-    const answer = Array.from({ length: 60 }, (_, index) => section(index))
-      .join('')
-      .slice(0, 40_000);
-    const times: number[] = [];
-    for (let length = 0; length <= answer.length; length += 100) {
-      times.push(await timeFrame(() => page.draw([...before, answerOf(answer.slice(0, length))], true)));
-    }
-    times.push(
-      await timeFrame(() => page.draw([...before, { ...answerOf(answer), streaming: false, phase: 'final' }], false)),
-    );
-    page.end();
-    return Math.max(...times.slice(20));
+    const runs = [await streamLongAnswer(), await streamLongAnswer(), await streamLongAnswer()];
+    return Math.max(...runs[0]!.map((_, frame) => Math.min(...runs.map((times) => times[frame]!))));
   },
 
   async emptyFrame() {
@@ -193,4 +206,20 @@ const measures = {
   },
 };
 
-Object.assign(globalThis, { measures });
+let shown: ReturnType<typeof mount> | undefined;
+const running = { kind: 'user', text: 'And now?' } as const;
+const steps = turnOf(TURNS).slice(1, 3);
+
+export const stage = {
+  open: () => (shown = mount()).draw(conversation, false),
+  /** A turn that runs: two steps, and an answer of so many sentences. */
+  stream: (sentences: number) =>
+    shown!.draw([...conversation, running, ...steps, answerOf(prose.repeat(sentences))], true),
+  finish(sentences: number) {
+    const answer = { ...answerOf(prose.repeat(sentences)), streaming: false, phase: 'final' } as const;
+    shown!.draw([...conversation, running, ...steps, answer], false);
+  },
+  reveal: (messageId: string) => shown!.handle.current!.revealMessage(messageId),
+};
+
+Object.assign(globalThis, { measures, stage });
