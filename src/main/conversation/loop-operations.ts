@@ -1,5 +1,4 @@
-// What a conversation can do beyond its turns, each line from the module that does it. An operation whose module is not
-// there yet refuses, or does nothing where that is an answer.
+// What a conversation can do beyond its turns, each line from the module that does it.
 export {
   initializeConversation,
   newConversation,
@@ -11,6 +10,7 @@ export {
 export { branchFromCheckpoint } from './session-switching/checkpoint-branch.ts';
 export { revokeWorkspaceRoot, wouldWorkspaceRootRemovalAbortTurn } from './session-switching/root-revocation.ts';
 export { handleSlashCommand } from './slash-commands/handle-slash-command.ts';
-export { manualCompact, runPreflightGuard } from './stand-ins.ts';
+export { manualCompact } from './compaction/manual-compaction.ts';
+export { runPreflightGuard } from './compaction/preflight-guard.ts';
 export { createStreamingFilter } from '../../shared/suggested-replies.ts';
 export { discoverDirectoryInstructions, type InstructionLayer } from './prompt/project-instructions.ts';

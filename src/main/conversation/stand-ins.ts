@@ -1,16 +1,4 @@
-import { CodedError } from '../../shared/coded-error.ts';
-import type {
-  ManualCompactOptions,
-  ManualCompactResult,
-  PreflightOptions,
-  RequestProjectionContext,
-  ToolExecutorPort,
-  ToolRegistryPort,
-  ToolUse,
-  ToolUseResult,
-  TurnCallbacks,
-} from './contracts.ts';
-import type { ConversationLoop } from './conversation-loop.ts';
+import type { ToolExecutorPort, ToolRegistryPort, ToolUse, ToolUseResult } from './contracts.ts';
 
 // A conversation can talk before there is anybody to run its tools. No tool is offered then; a call that comes all the
 // same is refused, never run.
@@ -37,21 +25,3 @@ export const emptyToolRegistry: ToolRegistryPort = {
   listAll: () => [],
   createScopedView: () => emptyToolRegistry,
 };
-
-const missing = (what: string): never => {
-  throw new CodedError('not-available', `This host cannot ${what}.`);
-};
-
-export const manualCompact = async (
-  _loop: ConversationLoop,
-  _options: ManualCompactOptions = {},
-): Promise<ManualCompactResult> => missing('shorten a conversation');
-
-/** False: nothing was shortened, and the request goes on as it is. */
-export const runPreflightGuard = async (
-  _loop: ConversationLoop,
-  _projection: RequestProjectionContext,
-  _abortSignal?: AbortSignal,
-  _callbacks?: TurnCallbacks,
-  _options?: PreflightOptions,
-): Promise<boolean> => false;

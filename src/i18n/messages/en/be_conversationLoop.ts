@@ -74,4 +74,14 @@ export default {
   'be_conversationLoop.cmdHelp':
     '/new — begin a new conversation\n/sessions — list the latest conversations\n/load ID — open a conversation\n/model ID — use another model in this conversation; /model default goes back\n/vendor — show the provider and the tokens used\n/compact TOPIC — shorten the conversation and keep what matters for the topic\n/goal TEXT — let Qor work towards a goal\n/remember TEXT — save something to memory\n/memory — list what is remembered\n/tools — list the tools\n/permission — show or change permissions\n/help — show this list',
   'be_conversationLoop.cmdUnknown': 'There is no command /{command}. /help lists them.',
+  'be_conversationLoop.contentTruncatedSummary': 'Long messages cut to their ends: {count}.',
+  'be_conversationLoop.manualCompactAlreadyRunning': 'The conversation is being shortened already.',
+  'be_conversationLoop.manualCompactNoProvider':
+    'No model is set up that could summarise the conversation. Choose one in the settings.',
+  'be_conversationLoop.manualCompactFailed': 'The conversation was not shortened: {message}',
+  'be_conversationLoop.manualCompactNoop': 'The conversation is short enough as it is.',
+  'be_conversationLoop.manualCompactSummaryTruncated': 'Long messages cut to their ends: {count}.',
+  'be_conversationLoop.manualCompactSummaryForced':
+    'Messages replaced by summary #{num}: {count}. Some recent ones had to go too.',
+  'be_conversationLoop.manualCompactSummarySummarized': 'Messages replaced by summary #{num}: {count}.',
 };

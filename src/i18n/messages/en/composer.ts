@@ -7,5 +7,5 @@ export default {
   'composer.resourceMentionTemplateHint': 'Enter asks for the values of this template',
   'composer.fileMentionHint': 'Enter mentions the file',
   'composer.resourceMentionTemplateBadge': 'Template',
-  'composer.resourceMentionNotFetched': 'Qor does not fetch web addresses',
+  'composer.resourceMentionNotFetched': 'Web page, not fetched',
 };

@@ -115,4 +115,5 @@ export default {
   'sidebar.removeProjectUndoLimit': 'You can undo this for a short time. What has ended does not start again.',
   'sidebar.removeProjectCancel': 'Cancel',
   'sidebar.removeProjectConfirm': 'Remove project',
+  'sidebar.defaultProject': 'Workspace',
 };

@@ -74,4 +74,13 @@ export default {
   'be_conversationLoop.cmdHelp':
     '/new — 새 대화 시작\n/sessions — 최근 대화 목록\n/load ID — 대화 열기\n/model ID — 이 대화에서 다른 모델 사용, /model default로 되돌리기\n/vendor — 제공자와 사용한 토큰 보기\n/compact 주제 — 주제에 중요한 내용을 남기고 대화 줄이기\n/goal 내용 — Qor가 목표를 향해 작업하게 하기\n/remember 내용 — 메모리에 저장\n/memory — 기억한 내용 목록\n/tools — 도구 목록\n/permission — 권한을 보거나 바꾸기\n/help — 이 목록 보기',
   'be_conversationLoop.cmdUnknown': '/{command} 명령이 없습니다. 목록은 /help로 볼 수 있습니다.',
+  'be_conversationLoop.contentTruncatedSummary': '긴 메시지 {count}개를 끝부분만 남기고 줄였습니다.',
+  'be_conversationLoop.manualCompactAlreadyRunning': '이미 대화를 줄이고 있습니다.',
+  'be_conversationLoop.manualCompactNoProvider': '대화를 요약할 모델이 없습니다. 설정에서 모델을 선택하세요.',
+  'be_conversationLoop.manualCompactFailed': '대화를 줄이지 못했습니다: {message}',
+  'be_conversationLoop.manualCompactNoop': '대화가 이미 충분히 짧습니다.',
+  'be_conversationLoop.manualCompactSummaryTruncated': '긴 메시지 {count}개를 끝부분만 남기고 줄였습니다.',
+  'be_conversationLoop.manualCompactSummaryForced':
+    '메시지 {count}개를 요약 #{num}(으)로 바꿨습니다. 최근 메시지 일부도 빠졌습니다.',
+  'be_conversationLoop.manualCompactSummarySummarized': '메시지 {count}개를 요약 #{num}(으)로 바꿨습니다.',
 };

@@ -8,5 +8,5 @@ export default {
   'composer.resourceMentionTemplateHint': 'Enter를 누르면 템플릿 값을 입력합니다',
   'composer.fileMentionHint': 'Enter를 누르면 파일을 언급합니다',
   'composer.resourceMentionTemplateBadge': '템플릿',
-  'composer.resourceMentionNotFetched': '웹 주소는 가져오지 않습니다',
+  'composer.resourceMentionNotFetched': '웹 페이지는 가져오지 않음',
 };

@@ -116,4 +116,5 @@ export default {
   'sidebar.removeProjectUndoLimit': '잠시 동안 실행 취소할 수 있습니다. 종료된 항목은 다시 시작되지 않습니다.',
   'sidebar.removeProjectCancel': '취소',
   'sidebar.removeProjectConfirm': '프로젝트 제거',
+  'sidebar.defaultProject': '작업 공간',
 };

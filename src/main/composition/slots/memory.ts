@@ -1,8 +1,11 @@
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import type { SessionStoreName } from '../../../shared/session-rows.ts';
+import { AgentsDocMergeService } from '../../conversation/prompt/agents-doc-merge.ts';
 import { registerShutdownCleanup } from '../../lifecycle/shutdown-state.ts';
 import { createLogger } from '../../logging/logger.ts';
 import type { MemoryManager } from '../../memory/contracts.ts';
+import { oneShotOf } from '../../memory/reviewer-model.ts';
+import { MemoryReviewerService } from '../../memory/reviewer.ts';
 import { SessionArtifactFiles } from '../../sessions/artifacts/session-artifacts.ts';
 import { SessionSearchRows } from '../../sessions/search-index-rows.ts';
 import { SessionFolders } from '../../sessions/session-folders.ts';
@@ -17,6 +20,8 @@ declare module '../service-map.ts' {
     sideChatMemoryManager: MemoryManager;
     subAgentMemoryManager: MemoryManager;
     sessionGoalStore: SessionGoalStore;
+    memoryReviewer: MemoryReviewerService;
+    agentsDocMergeService: AgentsDocMergeService;
     starredStore: StarredStore;
   }
 }
@@ -25,7 +30,7 @@ const log = createLogger('sessions');
 
 export const memory: CompositionModule = {
   name: 'memory',
-  boot() {
+  boot(context) {
     const managerOf = (name: SessionStoreName, releaseSession?: (sessionId: string) => void): MemoryManager => ({
       sessions: new SessionStore({
         name,
@@ -42,7 +47,16 @@ export const memory: CompositionModule = {
     registerShutdownCleanup('memory-manager', () => stores.forEach((store) => store.closeSearchIndex()));
     // Begun before anything is saved, or an index that holds one new chat would pass for a whole one. Nobody waits for it.
     for (const store of stores) void verifySearchIndex(store);
+    // Conversations come later, and the reviewer is one of the things that they are built from.
+    const memoryReviewer = new MemoryReviewerService({
+      resolveActiveChatOneShot: () => context.conversationLoop && oneShotOf(context.conversationLoop),
+    });
     return {
+      memoryReviewer,
+      agentsDocMergeService: new AgentsDocMergeService({
+        memoryManager: { getDir: () => memoryManager.sessions.folders.home },
+        memoryReviewer,
+      }),
       memoryManager,
       sideChatMemoryManager,
       subAgentMemoryManager,
