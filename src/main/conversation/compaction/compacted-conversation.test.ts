@@ -196,3 +196,29 @@ test('a message that alone is too long is cut once, and the list of messages say
   assert.deepEqual(store.loadCheckpointSnapshot(loop.sessionId, 1), rows);
   assert.equal((await loop.manualCompact()).compacted, false);
 });
+
+for (const [name, estimated, state, decision] of [
+  ['below the threshold', 20_479, { lastContextInputTokens: 20_000 }, 'not-reached below-threshold'],
+  ['at the threshold', 20_480, {}, 'fired estimate'],
+  ['that the provider counts higher', 20_000, { lastContextInputTokens: 20_500 }, 'fired context-tokens'],
+  [
+    'that grew since the last one',
+    12_000,
+    { lastContextInputTokens: 18_500, lastContextInputProjectionTokens: 10_000 },
+    'fired context-tokens',
+  ],
+  ['during another compaction', 30_000, { isCompacting: true }, 'skipped concurrent-compaction-lock'],
+  ['after recoveries that did not help', 30_000, { recoveryExhausted: true }, 'skipped recovery-exhausted'],
+] as const) {
+  test(`before a request ${name}: ${decision}`, async (t) => {
+    const { loop } = await open(t, () => ({ text: 'Yes.' }));
+    await loop.whenProviderReady();
+    Object.assign(loop, state);
+    const decisions: string[] = [];
+    const projection = { systemPrompt: '', toolSchemas: [], estimateCurrent: () => estimated };
+    const isShorter = await loop.runPreflightGuard(projection, undefined, {
+      onDecision: ({ outcome, reason }) => void decisions.push(`${outcome} ${reason}`),
+    });
+    assert.deepEqual([isShorter, ...decisions], [false, decision]);
+  });
+}

@@ -82,7 +82,7 @@ async function compact(
     abortSignal: signal,
     focus,
   });
-  assertSameSession();
+  signal.throwIfAborted();
   if (result.status === 'noop') return notCompacted(t('be_conversationLoop.manualCompactNoop'));
 
   const callbacks = { onCompactOccurred };

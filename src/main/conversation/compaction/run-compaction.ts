@@ -12,10 +12,11 @@ type Choices = Pick<
 >;
 
 /** Compacts with the model that the user chose for it, or else with that of the settings. */
-export function runCompaction(loop: ConversationLoop, choices: Choices): Promise<CompactionResult> {
-  const { memoryReviewer, memoryManager } = loop.deps;
+export async function runCompaction(loop: ConversationLoop, choices: Choices): Promise<CompactionResult> {
+  const { sessionEpoch, deps } = loop;
+  const { memoryReviewer, memoryManager } = deps;
   if (!memoryReviewer) throw new Error('Memory reviewer is unavailable');
-  return compactHistory({
+  const result = await compactHistory({
     ...choices,
     memoryReviewer: {
       review: (task, prompt, options) =>
@@ -30,6 +31,8 @@ export function runCompaction(loop: ConversationLoop, choices: Choices): Promise
     folders: memoryManager?.sessions.folders,
     summaryInputTokens: summaryInputTokens(loop),
   });
+  if (loop.sessionEpoch !== sessionEpoch) throw new Error('session changed');
+  return result;
 }
 
 /** What the model that writes the summary can read: it need not be the one that answers the conversation. */
