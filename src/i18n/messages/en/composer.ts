@@ -8,4 +8,7 @@ export default {
   'composer.fileMentionHint': 'Enter mentions the file',
   'composer.resourceMentionTemplateBadge': 'Template',
   'composer.resourceMentionNotFetched': 'Web page, not fetched',
+  'composer.resourceAttachFailed': 'The resource could not be attached',
+  'composer.resourceEmpty': 'The resource holds no text that could be attached.',
+  'composer.resourceRateLimited': 'Too many resources were read from this server just now. Try again in a moment.',
 };

@@ -4,4 +4,5 @@ export default {
   'workGroup.completed': 'Worked',
   'workGroup.work': 'Work',
   'workGroup.stepCount': '{count} steps',
+  'workGroup.stepCountOne': '{count} step',
 };

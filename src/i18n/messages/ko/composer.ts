@@ -9,4 +9,7 @@ export default {
   'composer.fileMentionHint': 'Enter를 누르면 파일을 언급합니다',
   'composer.resourceMentionTemplateBadge': '템플릿',
   'composer.resourceMentionNotFetched': '웹 페이지는 가져오지 않음',
+  'composer.resourceAttachFailed': '리소스를 첨부하지 못했습니다',
+  'composer.resourceEmpty': '첨부할 텍스트가 없는 리소스입니다.',
+  'composer.resourceRateLimited': '이 서버에서 리소스를 너무 자주 읽었습니다. 잠시 후 다시 시도해 주세요.',
 };

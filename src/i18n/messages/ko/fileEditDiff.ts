@@ -28,6 +28,7 @@ export default {
   'fileEditDiff.latestTurnCaption': '최근 변경',
   'fileEditDiff.hunkPages': '변경 페이지',
   'fileEditDiff.summaryFileCount': '파일 {count}개',
+  'fileEditDiff.summaryFileCountOne': '파일 {count}개',
   'fileEditDiff.summaryShowMore': '변경 보기',
   'fileEditDiff.summaryRevealFile': '{path}의 변경 보기',
   'fileEditDiff.summaryRemaining': '파일 {count}개 더',

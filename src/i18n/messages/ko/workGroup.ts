@@ -4,4 +4,5 @@ export default {
   'workGroup.completed': '작업함',
   'workGroup.work': '작업',
   'workGroup.stepCount': '{count}단계',
+  'workGroup.stepCountOne': '{count}단계',
 };

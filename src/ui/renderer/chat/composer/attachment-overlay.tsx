@@ -68,7 +68,7 @@ function OverlayItem({ attachment, onOpen }: { attachment: ComposerAttachment; o
             <Button
               variant="outline"
               size="sm"
-              className="h-6 px-2 text-meta"
+              className="h-6! px-2! text-meta!"
               title={t('attachmentChip.openExternalTitle')}
               onClick={() => void open(path)}
             >

@@ -88,10 +88,7 @@ export function useInlineSources(api: QorApi, isAsked: boolean): { mcpTools: Nam
   useEffect(() => {
     if (!isAsked) return undefined;
     let isCurrent = true;
-    loadSlashSources(api).then(
-      ({ mcpTools, skills }) => isCurrent && setSources({ mcpTools, skills }),
-      (error: unknown) => console.warn('[qor] tools and skills could not be listed:', error),
-    );
+    void loadSlashSources(api).then(({ mcpTools, skills }) => isCurrent && setSources({ mcpTools, skills }));
     return () => {
       isCurrent = false;
     };

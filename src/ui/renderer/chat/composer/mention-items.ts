@@ -3,6 +3,7 @@ import type { McpResource, McpResourceTemplate } from '../../../../contract/type
 import type { FileMatch } from '../../../../contract/types/workspace.ts';
 import type { Translate } from '../../../../i18n/runtime.ts';
 import { displaySafeLabel } from '../../../../shared/display-safe-text.ts';
+import { orNothing } from './slash-sources.ts';
 import { matching } from './trigger-menu.ts';
 
 export interface ResourceTemplateTarget {
@@ -40,11 +41,11 @@ const bridge = (): MentionBridge => (globalThis as { qor?: MentionBridge }).qor 
 /** What the connected servers declare. One that cannot be asked offers nothing. */
 export async function loadMentionSources(): Promise<MentionSources> {
   const { mcp } = bridge();
-  const [resources, templates] = await Promise.allSettled([mcp?.listResources?.(), mcp?.listResourceTemplates?.()]);
-  return {
-    resources: (resources.status === 'fulfilled' && resources.value) || [],
-    templates: (templates.status === 'fulfilled' && templates.value) || [],
-  };
+  const [resources = [], templates = []] = await Promise.all([
+    orNothing(mcp?.listResources?.()),
+    orNothing(mcp?.listResourceTemplates?.()),
+  ]);
+  return { resources, templates };
 }
 
 export function mentionItems(query: string, sources: MentionSources, files: readonly FileMatch[], t: Translate) {

@@ -7,7 +7,7 @@ import { Button } from '../../kit/button.tsx';
 import { Icon } from '../../kit/icon.tsx';
 import { useWindowService } from '../../shell/window-services.ts';
 import { composerMenu, type ComposerOffers } from './composer-menu.ts';
-import { loadSlashSources } from './slash-sources.ts';
+import { loadSlashSources, orNothing } from './slash-sources.ts';
 
 export interface SlashPickerTriggerProps extends ComposerOffers {
   onInsertSlashCommand: (text: string) => void;
@@ -30,7 +30,7 @@ export function SlashPickerTrigger(props: SlashPickerTriggerProps) {
     const box = button.current?.getBoundingClientRect();
     if (!box) return;
     try {
-      const [sources, custom] = await Promise.all([loadSlashSources(api), loadCustomCommands?.()]);
+      const [sources, custom] = await Promise.all([loadSlashSources(api), orNothing(loadCustomCommands?.())]);
       const menu = composerMenu({ ...props, sources, customCommands: custom?.commands ?? [] }, t);
       const isShown = await showMenu({ x: box.left, y: box.bottom }, menu);
       if (!isShown) console.error('[qor] composer menu was refused; nothing opened');

@@ -1,4 +1,5 @@
 import type { QorNamespace } from '../../../../bridge/globals.ts';
+import { errorMessageOf } from '../../../../shared/error-message.ts';
 import type { QorApi } from '../../qor-api.ts';
 
 export interface NamedTool {
@@ -41,16 +42,26 @@ interface SourceBridge {
   listPersonaPrompts?: () => Promise<{ templates?: PluginPromptOffer[] }>;
 }
 
+/** What one source cannot say must not hide what the others can. */
+export async function orNothing<Answer>(answer: Promise<Answer> | undefined): Promise<Answer | undefined> {
+  try {
+    return await answer;
+  } catch (error) {
+    console.warn('[qor] a part of the composer menu could not be read:', errorMessageOf(error));
+    return undefined;
+  }
+}
+
 const mcp = (): Partial<QorNamespace['mcp']> | undefined => (globalThis as { qor?: Partial<QorNamespace> }).qor?.mcp;
 
 export async function loadSlashSources(api: QorApi): Promise<SlashSources> {
   const { listSkills, listPersonaPrompts } = api as SourceBridge;
   const [servers, skillList, promptList] = await Promise.all([
-    mcp()?.servers?.() ?? [],
-    listSkills?.(),
-    listPersonaPrompts?.(),
+    orNothing(mcp()?.servers?.()),
+    orNothing(listSkills?.()),
+    orNothing(listPersonaPrompts?.()),
   ]);
-  const connected = servers.filter(({ status }) => status === 'connected');
+  const connected = (servers ?? []).filter(({ status }) => status === 'connected');
   return {
     mcpTools: connected.flatMap(({ id: serverId, registeredTools }) =>
       registeredTools.map((name) => ({ name, serverId })),

@@ -46,18 +46,24 @@ export function useMentions({ text, caret, enabled, draft, attachments, onWarnin
   const files = useFileMatches(token);
   const items = token && files ? mentionItems(token.query, sources, files, t) : []; // rows never move under a finger
 
+  const explain = (code?: string, message?: string) =>
+    formatIpcError(code, message, {
+      codeMap: { 'empty-resource': t('composer.resourceEmpty'), 'rate-limited': t('composer.resourceRateLimited') },
+      fallbackContext: t('composer.resourceAttachFailed'),
+    });
+
   const attach = async (serverId: string, request: Promise<IpcResult<McpResourceAttachment>> | undefined) => {
     try {
       const answer = await request;
       if (!answer?.ok) {
-        onWarning(formatIpcError(answer?.error, answer?.message));
+        onWarning(explain(answer?.error, answer?.message));
         return;
       }
       const { uri, truncated, attachment } = answer;
       const isAdded = attachments.attachResource({ serverId, uri, truncated, text: attachment.text });
       if (!isAdded) onWarning(t('clipboardPaste.attachmentLimitReached', { max: MAX_ATTACHMENTS }));
     } catch (error) {
-      onWarning(formatIpcError(undefined, errorMessageOf(error)));
+      onWarning(explain(undefined, errorMessageOf(error)));
     }
   };
 
