@@ -1,6 +1,6 @@
 export default {
   'checkpointDivider.checkpoint': 'Checkpoint',
-  'checkpointDivider.messageCount': 'messages: {count}',
+  'checkpointDivider.messageCount': '{count} messages',
   'checkpointDivider.originalPreserved': 'The originals are kept in {dir}',
   'checkpointDivider.viewButton': 'View',
   'checkpointDivider.viewAriaLabel': 'View the conversation at checkpoint {num}',

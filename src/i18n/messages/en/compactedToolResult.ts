@@ -5,6 +5,6 @@ export default {
   'compactedToolResult.missingTooltip': 'This result was shortened to save context',
   'compactedToolResult.originalLost': 'original no longer kept',
   'compactedToolResult.originalLostIconTooltip': 'The full result was not kept. Run the tool again if you need it.',
-  'compactedToolResult.lineCount': 'lines: {count}',
+  'compactedToolResult.lineCount': '{count} lines',
   'compactedToolResult.displayLimit': 'Only the first {limit} lines are shown',
 };

@@ -31,7 +31,7 @@ export function TranscriptSearchBar({ search }: { search: TranscriptSearch }) {
         value={query}
         onChange={(event) => search.changeQuery(event.target.value)}
         onKeyDown={onKeyDown}
-        className="min-w-0 flex-1 border-transparent! bg-transparent!"
+        className="focus-inside min-w-0 flex-1 border-transparent! bg-transparent!"
       />
       {query && (
         <span aria-live="polite" className="shrink-0 px-1 text-meta text-muted-foreground tabular-nums">

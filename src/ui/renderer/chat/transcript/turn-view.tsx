@@ -38,7 +38,7 @@ export const TurnView = memo(function TurnView({ turn, isLast, isLive, foundIdx,
             key={part.key}
             data-entry-idx={part.kind === 'entry' ? part.idx : undefined}
             data-found={part.kind === 'entry' && part.idx === foundIdx ? '' : undefined}
-            className="min-w-0 rounded-card empty:hidden data-found:outline-2 data-found:outline-offset-4 data-found:outline-focus-ring"
+            className="min-w-0 rounded-card empty:hidden data-found:bg-accent/40 data-found:outline-6 data-found:outline-accent/40"
           >
             <PartView
               part={part}

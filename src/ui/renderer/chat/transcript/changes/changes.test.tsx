@@ -51,7 +51,7 @@ test('the latest turn lists five files, and says how many more there are', () =>
   const rows = screen.getAllByTestId('latest-turn-summary-file');
   assert.equal(rows.length, 5);
   assert.ok(within(rows[0]!).getAllByText('—'));
-  assert.ok(screen.getByText('2 more files'));
+  assert.ok(screen.getByText('2 more'));
   fireEvent.click(rows[1]!);
   assert.deepEqual(revealed, ['/w/f1.ts']);
 });

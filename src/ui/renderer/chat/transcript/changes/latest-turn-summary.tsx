@@ -35,7 +35,9 @@ export function LatestTurnSummary({ changes, onReveal }: LatestTurnSummaryProps)
           <Icon name={isOpen ? 'chevronDown' : 'chevronRight'} className="text-muted-foreground" />
           <span className="truncate font-medium">{t('fileEditDiff.latestTurnCaption')}</span>
           <span className="shrink-0 text-meta text-muted-foreground">
-            {t('fileEditDiff.summaryFileCount', { count: latestFiles.length })}
+            {t(latestFiles.length === 1 ? 'fileEditDiff.summaryFileCountOne' : 'fileEditDiff.summaryFileCount', {
+              count: latestFiles.length,
+            })}
           </span>
           <ChangeCounts counts={changes} />
         </button>
@@ -43,7 +45,7 @@ export function LatestTurnSummary({ changes, onReveal }: LatestTurnSummaryProps)
           {t('fileEditDiff.summaryShowMore')}
         </Button>
       </header>
-      <ul id={listId} hidden={!isOpen} className="max-h-44 overflow-y-auto border-t border-border-subtle p-1">
+      <ul id={listId} hidden={!isOpen} className="max-h-52 overflow-y-auto border-t border-border-subtle p-1">
         {latestFiles.slice(0, SHOWN_FILES).map((row) => (
           <li key={row.path}>
             <button

@@ -80,7 +80,7 @@ function AnswerActions({ entryRef, isLastTurn, isNotice, summary }: AnswerAction
   const { onFork, onToggleStar, onFeedback, onRetryEffort } = isReadOnly ? {} : actions;
   const isKnown = messageId !== undefined;
   return (
-    <MessageActions>
+    <MessageActions className="-ml-1">
       {text && <CopyAction text={text} label={t('assistantCard.copyButton')} />}
       {onFork && isKnown && (
         <MessageAction icon="fork" label={t('assistantCard.forkButton')} onClick={() => onFork(entryRef)} />

@@ -46,7 +46,9 @@ export function WorkGroup(props: WorkGroupProps) {
         {!streaming && hasSteps && <Icon name={showsSteps ? 'chevronDown' : 'chevronRight'} />}
         <WorkLabel {...props} />
         {!streaming && !completed && hasSteps && (
-          <span className="text-meta">· {t('workGroup.stepCount', { count: stepCount })}</span>
+          <span className="text-meta">
+            · {t(stepCount === 1 ? 'workGroup.stepCountOne' : 'workGroup.stepCount', { count: stepCount })}
+          </span>
         )}
       </button>
       {showsSteps && (

@@ -124,7 +124,7 @@ test('a written file shows what changed in it, from the texts that the host kept
   const { container } = render(
     <ToolRow tool={toolOf({ name: 'write_file', input: { path: 'a.ts' }, result })} sessionId="s" />,
   );
-  await screen.findByLabelText('1 lines added');
+  await screen.findByLabelText('Lines added: 1');
   assert.deepEqual(
     [...container.querySelectorAll('[data-diff-kind]')].map((line) => line.textContent),
     ['2−b', '3+B'],
