@@ -5,11 +5,6 @@ import type { WindowServices } from './window-services.ts';
 export interface Neighbours {
   notify: (notice: { severity: 'info' | 'success' | 'warning' | 'error'; message: string }) => unknown;
   refreshPluginAuthStatus: (pluginId: string) => unknown;
-  sessionsList: {
-    subscribe: (listener: () => void) => () => void;
-    getSnapshot: () => { sessions: readonly SessionRowFacts[] };
-    refreshSessions: () => Promise<unknown>;
-  };
   approvals: { subscribe: (listener: () => void) => () => void; getSnapshot: () => readonly { sessionId?: string }[] };
   /** Which view draws the requests of a conversation. */
   claims: {
@@ -17,16 +12,6 @@ export interface Neighbours {
     readVersion: () => number;
     ownerOf(item: { sessionId: string }): string | null;
   };
-  projects: { getSnapshot(): { projects: readonly { projectRoot: string }[] } };
-}
-
-export interface SessionRowFacts {
-  id: string;
-  family: string;
-  originSessionId?: string;
-  archivedAt?: unknown;
-  unreadSince?: unknown;
-  running?: boolean;
 }
 
 export const neighboursOf = (services: WindowServices): Partial<Neighbours> => services as Partial<Neighbours>;

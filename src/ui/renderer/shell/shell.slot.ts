@@ -50,8 +50,8 @@ function createShell(services: WindowServices): Partial<WindowServices> {
     api,
     layout,
     chats: chatGroups,
-    sessions: () => others.sessionsList?.getSnapshot().sessions ?? [],
-    refreshSessions: async () => others.sessionsList?.refreshSessions(),
+    sessions: () => services.sessionsList?.getSnapshot().sessions ?? [],
+    refreshSessions: async () => services.sessionsList?.refreshSessions(),
     onNoRoom: () => notify('warning', t('app.newPaneNoRoom')),
     onFailed: ({ error, message }) => notify('error', formatIpcError(error, message)),
   });
@@ -104,8 +104,7 @@ function createShell(services: WindowServices): Partial<WindowServices> {
       pages,
       conversations,
       projectRootOf,
-      isProjectOpen: (root) =>
-        others.projects?.getSnapshot().projects.some(({ projectRoot }) => projectRoot === root) ?? false,
+      isProjectOpen: (root) => services.projects?.get(root) !== undefined,
       notify: (text) => notify('warning', t(text)),
     }),
     layoutKeeper: keeper,

@@ -9,7 +9,9 @@ const silent = () => () => {};
 
 export function useAttention(): AttentionAttribution<{ sessionId?: string }> {
   const chatGroups = useWindowService('chatGroups');
-  const { sessionsList, approvals, claims } = use(WindowServicesContext) as Partial<Neighbours>;
+  const services = use(WindowServicesContext);
+  const { sessionsList } = services;
+  const { approvals, claims } = services as Partial<Neighbours>;
   const { queue } = useOverlayFireQueue();
   const tiles = useSyncExternalStore(chatGroups.subscribeTiles, chatGroups.readTiles);
   const sessions = useSyncExternalStore(

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { t } from '../../../../i18n/runtime.ts';
 import { projectRootKey } from '../../../../shared/project-names.ts';
 import { useWindowService } from '../../shell/window-services.ts';
 import type { OpenProject } from './open-projects.ts';
@@ -59,7 +60,8 @@ export class ProjectPreferences {
     });
   };
 
-  projectName = ({ projectRoot, projectName }: OpenProject): string => this.projectLabel(projectRoot) ?? projectName;
+  projectName = ({ projectRoot, projectName, isDefault }: OpenProject): string =>
+    this.projectLabel(projectRoot) ?? (isDefault ? t('sidebar.defaultProject') : projectName);
 
   inOrder = (projects: readonly OpenProject[]): OpenProject[] => projectsInOrder(projects, this.getSnapshot());
 }

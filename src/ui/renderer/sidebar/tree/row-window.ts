@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useLayoutEffect, useMemo, useState } from 'react';
+import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 
 // A tree may be longer than anybody looks at. Only the rows in sight are drawn, and some around them.
 
@@ -9,7 +9,7 @@ export interface RowRange {
 }
 
 /** The range moves in steps, so that scrolling draws anew only now and then. */
-const STEP = 10;
+const STEP = 6;
 const UNKNOWN_HEIGHT_REM = 60;
 
 /** Where each row begins, and at last where the list ends. */
@@ -32,11 +32,13 @@ const remPx = () => Number.parseFloat(getComputedStyle(document.documentElement)
 export function useRowWindow(scroller: RefObject<HTMLElement | null>, heights: readonly number[]) {
   const offsets = useMemo(() => rowOffsets(heights), [heights]);
   const [sight, setSight] = useState({ top: 0, height: UNKNOWN_HEIGHT_REM });
+  const scrolled = useRef(false);
   const range = useMemo(() => rangeInSight(offsets, sight.top, sight.height), [offsets, sight]);
 
   const look = useCallback(() => {
     const element = scroller.current;
     if (!element) return;
+    scrolled.current = element.scrollTop > 0;
     const rem = remPx();
     const next = { top: element.scrollTop / rem, height: element.clientHeight / rem || UNKNOWN_HEIGHT_REM };
     setSight((before) => {
@@ -52,5 +54,10 @@ export function useRowWindow(scroller: RefObject<HTMLElement | null>, heights: r
     return () => observer.disconnect();
   }, [scroller, look]);
 
-  return { range, offsets, look };
+  const toStart = useCallback(() => {
+    // Even to a place where it is already, scrolling makes the browser lay out the page at once.
+    if (scrolled.current) scroller.current?.scrollTo({ top: 0 });
+  }, [scroller]);
+
+  return { range, offsets, look, toStart };
 }

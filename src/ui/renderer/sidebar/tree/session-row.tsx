@@ -57,7 +57,6 @@ export const SessionTreeRow = memo(function SessionTreeRow(props: SessionRowProp
         aria-current={active ? 'page' : undefined}
         data-testid={`sidebar-session-${id}`}
         data-archived={archivedAt ? 'true' : undefined}
-        className={cn(archivedAt && !active && 'opacity-60')}
         draggable={isMain && !renaming}
         onDragStart={(event) => dragSession(event.dataTransfer, id)}
         onClick={actions.openerOf(session)}
@@ -71,7 +70,7 @@ export const SessionTreeRow = memo(function SessionTreeRow(props: SessionRowProp
           />
         ) : (
           <span className="flex min-w-0 flex-1 items-center gap-0.5">
-            <span className="truncate">{title}</span>
+            <span className={cn('truncate', archivedAt && !active && 'opacity-60')}>{title}</span>
             {expanded !== undefined && (
               <RowButton
                 icon={expanded ? 'chevronDown' : 'chevronRight'}

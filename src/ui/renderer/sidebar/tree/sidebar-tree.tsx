@@ -1,6 +1,7 @@
 import { type KeyboardEvent, use, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useI18n } from '../../i18n-provider.tsx';
+import { cn } from '../../kit/class-names.ts';
 import { type WindowServices, WindowServicesContext } from '../../shell/window-services.ts';
 import { drawRows } from './draw-rows.tsx';
 import { rowHandlers } from './row-handlers.ts';
@@ -30,10 +31,8 @@ export function SidebarTree({ onDone }: { onDone: () => void }) {
 
   const heights = useMemo(() => rows.map(rowHeight), [rows]);
   const guides = useMemo(() => treeGuides(rows).map((columns) => columns.join(' ')), [rows]);
-  const { range, offsets, look } = useRowWindow(scroller, heights);
-  useLayoutEffect(() => {
-    scroller.current!.scrollTop = 0; // another list begins at its beginning
-  }, [list, shownRoot]);
+  const { range, offsets, look, toStart } = useRowWindow(scroller, heights);
+  useLayoutEffect(toStart, [toStart, list, shownRoot]); // another list begins at its beginning
 
   const context = useMemo(
     (): TreeContextValue => ({
@@ -88,7 +87,7 @@ export function SidebarTree({ onDone }: { onDone: () => void }) {
         role="tree"
         aria-label={t('sidebar.treeAriaLabel')}
         data-testid="sidebar-tree"
-        className="min-h-0 flex-1 scroll-py-10 overflow-x-hidden overflow-y-auto"
+        className={cn('min-h-0 flex-1 scroll-py-10 overflow-x-hidden overflow-y-auto', list === 'group' && 'mt-2')}
         onScroll={look}
         onKeyDown={pressKey}
         onFocus={({ target: { dataset } }) => dataset.treeKey && tabStop.set(dataset.treeKey)}

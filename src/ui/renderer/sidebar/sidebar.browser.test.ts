@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { buildTestPage } from '../../../../test/pages/built-page.ts';
+import { findBrowser } from '../../../desktop/find-browser.ts';
+
+let browser: Browser;
+let openPage: Awaited<ReturnType<typeof buildTestPage>>;
+
+before(async () => {
+  openPage = await buildTestPage('sidebar');
+  browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] });
+});
+after(() => browser?.close());
+
+const rowOf = (page: Page, index: number) => page.getByTestId(`sidebar-session-s${index}`);
+
+test('a thousand conversations are reached by key and by wheel, though few of them are drawn', async () => {
+  const page = await openPage(browser, { width: 1200, height: 800 });
+  await rowOf(page, 0).focus();
+  await page.keyboard.press('End');
+  assert.equal(await rowOf(page, 1998).evaluate((row) => row === document.activeElement), true);
+  await page.keyboard.press('ArrowUp');
+  assert.equal(await rowOf(page, 1996).evaluate((row) => row === document.activeElement), true);
+  const tree = page.getByTestId('sidebar-tree');
+  await tree.evaluate((element) => (element.scrollTop = element.scrollHeight / 2));
+  await page.waitForFunction(() => {
+    const { x, y, width, height } = document.querySelector('[data-testid=sidebar-tree]')!.getBoundingClientRect();
+    return document.elementFromPoint(x + width / 2, y + height / 2)?.closest('[data-testid^=sidebar-session-]');
+  });
+  assert.ok((await page.getByRole('treeitem').count()) < 100);
+  assert.equal(await rowOf(page, 1996).evaluate((row) => row === document.activeElement), true, 'the focus stays');
+  await page.close();
+});
+
+test('another project is shown in less than 8 ms of script', async () => {
+  const page = await openPage(browser, { width: 1200, height: 800 });
+  await rowOf(page, 0).waitFor();
+  const devtools = await page.context().newCDPSession(page);
+  // The time of the thread, not of the clock: other programs run on this machine.
+  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const scriptMs = async () => {
+    const { metrics } = await devtools.send('Performance.getMetrics');
+    return 1000 * metrics.find(({ name }) => name === 'ScriptDuration')!.value;
+  };
+  const times: number[] = [];
+  for (let round = 0; round < 30; round += 1) {
+    const start = await scriptMs();
+    await page.evaluate(
+      (root) => {
+        (globalThis as any).services.projectCommands.selectRoot(root);
+        return new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+      },
+      ['/work/web', '/work/atlas'][round % 2],
+    );
+    times.push((await scriptMs()) - start);
+    await rowOf(page, round % 2 ? 0 : 1).waitFor();
+  }
+  const median = times.toSorted((a, b) => a - b)[15]!;
+  assert.ok(median < 8, `it took ${median.toFixed(1)} ms`);
+  await page.close();
+});
