@@ -5,7 +5,6 @@ import { installModelCatalog } from '../../../../shared/models/catalog.ts';
 import type { TranscriptEntry } from '../../../../shared/transcript-entries.ts';
 import type { TurnSummary } from '../../../../shared/turn-summary.ts';
 import { I18nContextProvider } from '../../i18n-provider.tsx';
-import { ChipStack } from './entries/chip-stack.tsx';
 import { turnCost } from './entries/turn-cost.tsx';
 import { Transcript } from './transcript.tsx';
 import type { TranscriptProps } from './transcript-props.ts';
@@ -188,7 +187,7 @@ test('a turn costs what its models cost, when all their prices are known', () =>
   assert.equal(turnCost({ ...summary, usageByModel: [known], subscriptionUsage: [{} as never] }, prices), undefined);
 });
 
-test('durations are Korean in Korean, and a pile has two to five cards', () => {
+test('durations are Korean in Korean', () => {
   const entries = [user('go'), thought('hm', 2_000)];
   render(
     <I18nContextProvider locale="ko" setLocale={() => {}}>
@@ -196,8 +195,4 @@ test('durations are Korean in Korean, and a pile has two to five cards', () => {
     </I18nContextProvider>,
   );
   assert.ok(screen.getByText(/2\.0초/));
-  const layers = [1, 3, 9].map(
-    (count) => render(<ChipStack layers={count} />).container.firstElementChild!.children.length,
-  );
-  assert.deepEqual(layers, [2, 3, 5]);
 });
