@@ -73,7 +73,7 @@ function Open({ overlay, onToggle, onDone }: Form) {
       <Launchers collapsed={false} onDone={onDone} />
       <SearchButton collapsed={false} onDone={onDone} />
       <SidebarTree onDone={onDone} />
-      <div className="flex shrink-0 flex-col pt-2">
+      <div className="flex shrink-0 flex-col border-t border-border-subtle pt-1">
         <ViewButtons collapsed={false} onDone={onDone} />
         <div className="flex items-center">
           <div className="min-w-0 flex-1">

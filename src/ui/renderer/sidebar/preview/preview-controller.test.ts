@@ -54,7 +54,7 @@ test('what is loaded for a row stays with it, and is dropped when the user has m
   previews.update('b', page('Renamed', '/x'));
   assert.deepEqual(previews.getSnapshot()?.data, { ...page('Renamed', '/x'), imageDataUrl: 'data:1' });
   previews.update('b', page('Elsewhere', '/y'));
-  assert.deepEqual(previews.getSnapshot()?.data, { ...page('Elsewhere', '/y'), imageDataUrl: undefined });
+  assert.deepEqual(previews.getSnapshot()?.data, page('Elsewhere', '/y'));
 
   previews.show({ id: 'c', row, data: page('C'), loadPreview: () => Promise.reject(new Error('gone')) }, true);
   await new Promise((resolve) => setImmediate(resolve));
