@@ -3,9 +3,12 @@ import { appearanceApiSurface } from './appearance-surface.ts';
 import { applicationSurface } from './application-surface.ts';
 import type { Channels } from './channels.ts';
 import { buildDocumentEngineApiSurface } from './document-engine-surface.ts';
+import { firstStepsSurface } from './first-steps-surface.ts';
 import { mcpApiSurface } from './mcp-api-surface.ts';
 import { notificationSurface } from './notification-surface.ts';
+import { overlaySurface } from './overlay-surface.ts';
 import { routinesSurface } from './routines-surface.ts';
+import { sessionWorkSurface } from './session-work-surface.ts';
 import { sideChatSurface } from './side-chat-surface.ts';
 
 /**
@@ -17,8 +20,11 @@ export const buildInternalApiSurface = (channels: Channels) => ({
   ...appearanceApiSurface(channels),
   ...applicationSurface(channels),
   documentEngine: buildDocumentEngineApiSurface(channels),
+  ...firstStepsSurface(channels),
   mcp: mcpApiSurface(channels),
   ...notificationSurface(channels),
+  ...overlaySurface(channels),
   ...routinesSurface(channels),
+  ...sessionWorkSurface(channels),
   sideChat: sideChatSurface(channels),
 });

@@ -31,6 +31,29 @@ export interface AppInfo {
   userDataPath: string;
 }
 
+/** Where the next version of the application stands. */
+export type AppUpdateState =
+  | { kind: 'idle' }
+  | { kind: 'available'; version: string }
+  | { kind: 'downloading'; version: string; percent: number }
+  | { kind: 'downloaded'; version: string };
+
+/** What became of the packages that are installed at the start. */
+export type BootstrapStatus =
+  | { phase: 'start' }
+  | {
+      phase: 'complete';
+      installed: readonly unknown[];
+      failed: readonly { id: string; error: string }[];
+      skipped?: { reason: string };
+    }
+  | { phase: 'error'; message: string };
+
+export interface ViewActivation {
+  viewKey?: string | null;
+  settingsTab?: unknown;
+}
+
 declare module '../channel-map.ts' {
   interface RequestMap {
     [CHANNELS.app.relaunch]: { args: [{ intent: unknown }]; answer: IpcResult };
@@ -39,10 +62,20 @@ declare module '../channel-map.ts' {
     [CHANNELS.notification.toast]: { args: [{ ready: boolean }]; answer: unknown };
     [CHANNELS.notification.clicked]: { args: [click: unknown]; answer: unknown };
     [CHANNELS.shell.openExternal]: { args: [url: string]; answer: IpcResult };
+    [CHANNELS.update.getState]: { args: []; answer: AppUpdateState };
+    [CHANNELS.update.downloadNow]: { args: []; answer: { ok: boolean } };
+    /** Asks the user once more. A refusal may say that the user has to install by hand. */
+    [CHANNELS.update.installNow]: { args: []; answer: { ok: boolean; reason?: string } };
+    [CHANNELS.update.skipVersion]: { args: []; answer: { ok: boolean } };
+    [CHANNELS.bootstrap.statusGet]: { args: []; answer: BootstrapStatus | null };
+    [CHANNELS.bootstrap.retry]: { args: []; answer: unknown };
     [CHANNELS.host.pluginThemeNotify]: { args: [theme: PluginThemeNotice]; answer: unknown };
   }
   interface EventMap {
     [CHANNELS.notification.toast]: NotificationRecord;
     [CHANNELS.notification.clicked]: unknown;
+    [CHANNELS.update.state]: AppUpdateState;
+    [CHANNELS.bootstrap.status]: BootstrapStatus;
+    [CHANNELS.view.activate]: ViewActivation | undefined;
   }
 }
