@@ -6,5 +6,6 @@ export interface PageWindowTexts {
   /** The page in it shows the title itself. */
   hidesTitle: boolean;
   partition: string;
+  colors: Record<'dark' | 'light', { background: string; foreground: string }>;
   labels: Record<'minimize' | 'maximize' | 'restore' | 'close', string>;
 }

@@ -3,13 +3,11 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { createDesktopShell, type DesktopShell, type EngineEnd } from '../desktop/shell.ts';
 import type { AppWindow } from '../desktop/types.ts';
-import { normalizeAppearance } from '../shared/appearance.ts';
 import { CodedError } from '../shared/coded-error.ts';
 import { isE2eTestRuntime } from '../shared/development-env-policy.ts';
 import { bootstrapApplication } from './composition/bootstrap.ts';
 import { configureHostResources } from './composition/host-resources.ts';
 import { serializeBootstrapFailure } from './desktop-boot/bootstrap-failure.ts';
-import { readEarlySettings } from './desktop-boot/early-settings.ts';
 import { prepareBeforeReady } from './desktop-boot/prepare-before-ready.ts';
 import { createDesktopHost } from './desktop-host/create-desktop-host.ts';
 import { resolveHeadlessUserDataDir } from './headless/user-data-dir.ts';
@@ -21,12 +19,15 @@ import { isShuttingDown, publishHostServices } from './lifecycle/shutdown-state.
 import { createLogger } from './logging/logger.ts';
 import { APP_VERSION } from './release/app-version.ts';
 import { openDesktopSecretEncryption } from './secrets/desktop-key.ts';
-import { appWindows, mainWindow, onAppWindowClosed } from './windows/app-windows.ts';
+import { appWindows, lastFocusedAppWindow, mainWindow, onAppWindowClosed } from './windows/app-windows.ts';
 import { configureAppZoom } from './windows/app-zoom.ts';
 import { CrashReload } from './windows/crash-reload.ts';
+import { readAppearanceFrom } from './windows/current-appearance.ts';
 import { PreviewWindows } from './windows/html-preview/preview-windows.ts';
 import { registerInitialAppearanceHandler } from './windows/initial-appearance.ts';
 import { createMainWindow, loadInterface, type MainWindowNeeds } from './windows/main-window.ts';
+import { configureNativeWindowCoordinator } from './windows/native-window-coordinator.ts';
+import { createPageWindowServices } from './windows/page-window-services.ts';
 import { pageWindowOf } from './windows/page-window.ts';
 import { updateSplashStatus, waitForMinimumBootstrapSplash } from './windows/splash.ts';
 
@@ -37,6 +38,7 @@ const log = createLogger('main');
 const isPackaged = !existsSync(join(projectRoot, 'src', 'main', 'main.ts'));
 setIsPackaged(isPackaged);
 const isTest = !isPackaged && isE2eTestRuntime(process.env);
+const isHeadless = isTest && process.env.QOR_DEV_SHOW_WINDOWS !== '1';
 
 // A fault in one listener must not take the user's work with it.
 process.on('uncaughtException', (error) => log.error({ err: error }, 'an error reached nobody'));
@@ -54,28 +56,30 @@ function createShell(): { shell: DesktopShell; previewWindows: PreviewWindows } 
     version: APP_VERSION,
     browserArguments,
   };
-  return { shell: createDesktopShell(options), previewWindows: new PreviewWindows(options, isTest) };
+  return { shell: createDesktopShell(options), previewWindows: new PreviewWindows(options, isHeadless) };
 }
 
 async function start(): Promise<void> {
   const homeOutcome = await runHomePreconditions();
-  const [{ encryption }] = await Promise.all([openDesktopSecretEncryption(), shell.start({ headless: isTest })]);
+  const [{ encryption }] = await Promise.all([openDesktopSecretEncryption(), shell.start({ headless: isHeadless })]);
   const host = createDesktopHost({
     shell,
     applicationRoot: projectRoot,
     isPackaged,
     encryption,
-    windowServices: { beforeShutdown: () => void previewWindows.stop(), about: shell, previewWindows },
+    windowServices: {
+      beforeShutdown: () => void previewWindows.stop(),
+      about: shell,
+      previewWindows,
+      ...createPageWindowServices(shell),
+    },
   });
   publishHostServices(host); // a boot that fails from here on has it to close
 
-  // Nobody reads the settings as a whole before the boot has repaired them.
-  let readAppearance = () => normalizeAppearance(readEarlySettings().appearance);
-  registerInitialAppearanceHandler(shell.messages, () => readAppearance());
+  registerInitialAppearanceHandler(shell.messages);
   const crashReload = new CrashReload();
   const windowNeeds: MainWindowNeeds = {
     shell,
-    readAppearance: () => readAppearance(),
     crashReload,
     admitGuest: () => false, // nobody can vouch for one yet
   };
@@ -94,9 +98,8 @@ async function start(): Promise<void> {
     },
     { onStatus: (status) => void updateSplashStatus(window, status) },
   );
-  const { settingsService } = services;
-  readAppearance = () => settingsService.get('appearance');
-  configureAppZoom(settingsService);
+  readAppearanceFrom(services.settingsService);
+  configureAppZoom(services.settingsService);
   registerIpcHandlers({
     services,
     messages: shell.messages,
@@ -108,7 +111,13 @@ async function start(): Promise<void> {
   crashReload.beginServing();
   await waitForMinimumBootstrapSplash();
   await loadInterface(window);
-  reopenAfterBrowserCrash(shell, () => createMainWindow(windowNeeds));
+  const openWindow = () => createMainWindow(windowNeeds);
+  configureNativeWindowCoordinator({
+    showOrCreateMainWindow: async () => (lastFocusedAppWindow() ?? mainWindow() ?? (await openWindow())).show(),
+    openNewMainWindow: openWindow,
+    refreshNativeChrome: () => {}, // there is no menu bar and no tray to bring up to date
+  });
+  reopenAfterBrowserCrash(shell, openWindow);
 }
 
 // Everything that the user has open lives on in this process: only its windows are gone.

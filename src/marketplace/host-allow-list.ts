@@ -53,3 +53,9 @@ function refuseUnclearHost(entry: string, host: string): void {
     );
   }
 }
+
+/** An entry stands for its host and all below it. */
+export function matchesAllowedDomain(host: string, entries: readonly string[]): boolean {
+  const name = host.toLowerCase().replace(/\.$/, '');
+  return entries.some((entry) => name === entry || name.endsWith(`.${entry}`));
+}

@@ -18,6 +18,7 @@ import { createLogger } from '../logging/logger.ts';
 import { registerAppWindow } from './app-windows.ts';
 import { bindAppWindowZoom } from './app-zoom.ts';
 import type { CrashReload } from './crash-reload.ts';
+import { currentAppearance } from './current-appearance.ts';
 import { keepLinksOutside } from './external-links.ts';
 import { markBootstrapSplashShown, SPLASH_PAGE } from './splash.ts';
 import { bindWindowStateBroadcast } from './window-state-broadcast.ts';
@@ -26,7 +27,6 @@ const log = createLogger('window');
 
 export interface MainWindowNeeds {
   readonly shell: Pick<DesktopShell, 'openWindow' | 'system'>;
-  readonly readAppearance: () => Appearance;
   readonly crashReload: CrashReload;
   /** Whether the window's page may show this guest, and how. */
   readonly admitGuest: (window: AppWindow, guest: GuestAttachment) => boolean;
@@ -41,7 +41,7 @@ export async function createMainWindow(
   if (!existsSync(bridge)) {
     throw new Error(`[qor] The bridge script ${bridge} is missing: build it with "npm run build"`);
   }
-  const appearance = needs.readAppearance();
+  const appearance = currentAppearance();
   const window = await needs.shell.openWindow({
     page: showBootstrapSplash ? SPLASH_PAGE : APP_PAGE_PATHS.main,
     title: 'Qor',

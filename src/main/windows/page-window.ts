@@ -4,9 +4,11 @@ import { PAGE_WINDOW_PATH, type PageWindowTexts } from '../../contract/page-wind
 import type { DesktopShell } from '../../desktop/shell.ts';
 import type { AppWindow, PageContents } from '../../desktop/types.ts';
 import { t } from '../../i18n/translate.ts';
+import { requireScheme } from '../../shared/appearance/schemes.ts';
 import { CodedError } from '../../shared/coded-error.ts';
 import { resolveBridgeScript } from '../host-resources/runtime-paths.ts';
 import type { MessageSender } from '../ipc/messages.ts';
+import { currentAppearance } from './current-appearance.ts';
 import { bindWindowStateBroadcast } from './window-state-broadcast.ts';
 
 // A small window with a title bar of ours over one page that is not. Only that bar may ask us anything, and nothing but
@@ -18,7 +20,6 @@ export interface PageWindowOptions {
   readonly partition: string;
   readonly width: number;
   readonly height: number;
-  readonly theme?: 'system' | 'dark' | 'light';
 }
 
 export interface PageWindow {
@@ -37,13 +38,15 @@ export function pageWindowOf({ contents, frame }: MessageSender): AppWindow | un
 
 export async function openPageWindow(
   shell: Pick<DesktopShell, 'openWindow'>,
-  { title, hidesTitle = false, partition, width, height, theme = 'system' }: PageWindowOptions,
+  { title, hidesTitle = false, partition, width, height }: PageWindowOptions,
 ): Promise<PageWindow> {
   const bridge = resolveBridgeScript('main').path;
+  const { mode, darkScheme, lightScheme } = currentAppearance();
   const texts: PageWindowTexts = {
     title,
     hidesTitle,
     partition,
+    colors: { dark: colorsOf(darkScheme), light: colorsOf(lightScheme) },
     labels: {
       minimize: t('be_windowTitlebarShell.minimize'),
       maximize: t('be_windowTitlebarShell.maximize'),
@@ -66,7 +69,7 @@ export async function openPageWindow(
     }),
     prepare: (early) => {
       open.set(early.contents.id, early);
-      early.setTheme(theme);
+      early.setTheme(mode);
       bindWindowStateBroadcast(early);
       let isTaken = false;
       early.on('will-attach-guest', (asked) => {
@@ -81,4 +84,9 @@ export async function openPageWindow(
     },
   });
   return { window, guest: await attached.promise };
+}
+
+function colorsOf(scheme: string): { background: string; foreground: string } {
+  const { background, foreground } = requireScheme(scheme).terminal;
+  return { background, foreground };
 }

@@ -2,7 +2,6 @@ import { CHANNELS } from '../../../contract/channels.ts';
 import type { AppWindow } from '../../../desktop/types.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import type { DesktopHostServices } from '../../composition/host-services.ts';
-import type { SettingsService } from '../../settings/settings-service.ts';
 import { appWindowOf, mainWindow } from '../../windows/app-windows.ts';
 import { parseHtmlPreviewRequest } from '../../windows/html-preview/preview-request.ts';
 import { pageWindowOf } from '../../windows/page-window.ts';
@@ -11,10 +10,9 @@ import type { MessageSender } from '../messages.ts';
 
 interface WindowNeeds extends Pick<Ipc, 'handle'> {
   readonly desktop?: Pick<DesktopHostServices, 'previewWindows'>;
-  readonly settingsService: Pick<SettingsService, 'get'>;
 }
 
-export function registerWindowIpc({ handle, desktop, settingsService }: WindowNeeds): void {
+export function registerWindowIpc({ handle, desktop }: WindowNeeds): void {
   const { minimize, toggleMaximize, close, openHtmlPreview } = CHANNELS.window;
   const fromTitleBars: Admission = { senders: 'chrome', refusal: null };
   const ownWindow = (sender: MessageSender): AppWindow | undefined =>
@@ -29,7 +27,7 @@ export function registerWindowIpc({ handle, desktop, settingsService }: WindowNe
     if (!checked.ok) return checked;
     if (!desktop) return { ok: false, error: 'html-preview-load-failed' };
     try {
-      const { window } = await desktop.previewWindows.open(checked.options, settingsService.get('appearance').mode);
+      const { window } = await desktop.previewWindows.open(checked.options);
       return { ok: true, windowId: window.id };
     } catch (error) {
       return { ok: false, error: errorMessageOf(error) || 'html-preview-load-failed' };

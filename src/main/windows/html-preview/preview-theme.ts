@@ -21,8 +21,10 @@ export function buildHtmlPreviewThemeStyle(themeTokens: PreviewThemeTokens): str
   const { tokens, surfaces } = resolveTheme(requireScheme(DEFAULT_APPEARANCE.lightScheme));
   const colors = { ...tokens, ...surfaces, ...themeTokens };
   const properties = NAMES.map((name) => `--${name}:${colors[name]};`).join('');
+  // The colours are one or the other, whatever the system prefers: links and fields must fit them.
+  const isDark = Number(/([\d.]+)%(?: \/|$)/.exec(colors.background)?.[1]) < 50;
   return (
-    `<style id="qor-render-html-theme">:root{${properties}color-scheme:light dark;}` +
+    `<style id="qor-render-html-theme">:root{${properties}color-scheme:${isDark ? 'dark' : 'light'};}` +
     'html,body{min-height:100%;background:hsl(var(--background));color:hsl(var(--foreground));}' +
     'body{margin:0;font-family:system-ui,-apple-system,"Segoe UI",sans-serif;}</style>'
   );

@@ -32,10 +32,10 @@ export class PreviewWindows {
     this.#isHeadless = isHeadless;
   }
 
-  async open(options: HtmlPreviewOptions, theme: 'system' | 'dark' | 'light' = 'system'): Promise<PageWindow> {
+  async open(options: HtmlPreviewOptions): Promise<PageWindow> {
     const shell = await (this.#shell ??= this.#start());
     const { width, height, title = t('be_windowDomain.htmlPreviewDefaultTitle') } = options;
-    const opened = await openPageWindow(shell, { title, hidesTitle: true, partition: PARTITION, width, height, theme });
+    const opened = await openPageWindow(shell, { title, hidesTitle: true, partition: PARTITION, width, height });
     const { window, guest } = opened;
     window.on('closed', () => {
       if (shell.windows().length === 0) void this.stop();
