@@ -100,7 +100,6 @@ function Launcher({ kind, label, icon, form, target, model, choosing, onChoosing
       title={description}
       disabled={target.state === 'loading'}
       data-testid={`sidebar-launch-${kind}`}
-      data-tour-anchor={`sidebar-launch-${kind}`}
       {...(target.state !== 'choose' && { onClick: start })}
       className={cn(
         'focus-inside flex shrink-0 items-center rounded-control text-ui text-muted-foreground disabled:opacity-50',

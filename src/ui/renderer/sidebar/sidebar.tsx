@@ -99,7 +99,6 @@ function ProjectSwitcher({ collapsed = false }: { collapsed?: boolean }) {
         aria-label={collapsed ? name : undefined}
         title={project?.projectRoot ?? name}
         data-testid="sidebar-project-switcher"
-        data-tour-anchor="sidebar-project-switcher"
         className={cn(
           'focus-inside flex shrink-0 items-center rounded-control text-ui hover:bg-accent/60 aria-expanded:bg-accent',
           collapsed ? `${RAIL_CONTROL_SIZE_CLASS} justify-center` : 'h-8 gap-2 px-2 text-left',

@@ -87,6 +87,7 @@ export function SidebarTree({ onDone }: { onDone: () => void }) {
         role="tree"
         aria-label={t('sidebar.treeAriaLabel')}
         data-testid="sidebar-tree"
+        data-tour-anchor="chat-history"
         className={cn('min-h-0 flex-1 scroll-py-10 overflow-x-hidden overflow-y-auto', list === 'group' && 'mt-2')}
         onScroll={look}
         onKeyDown={pressKey}

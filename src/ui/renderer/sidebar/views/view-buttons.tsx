@@ -108,7 +108,7 @@ function BuiltinView({ viewKey, active, collapsed = false, inMenu = false, onDon
       active={viewKey === active}
       collapsed={collapsed}
       testId={`sidebar-view-${viewKey}`}
-      tourAnchor={`sidebar-${viewKey}`}
+      tourAnchor={viewKey === 'settings' ? 'settings-entry' : undefined}
       {...(inMenu && { role: 'menuitem', tone: 'menu' })}
       {...handlersFor(viewKey, { after: onDone })}
     />
