@@ -52,6 +52,8 @@ export class HeadlessRun {
     // A reader that has gone away wants no more of the answer.
     process.stdout.on('error', () => this.#interrupt());
     process.stderr.on('error', () => undefined);
+    // With nothing else open, the process would end in the middle of any wait.
+    const hold = setInterval(() => undefined, 2 ** 30);
     let status = EXIT_FAILED;
     try {
       const services = await this.#orInterrupted(this.#boot(userDataPath));
@@ -63,6 +65,7 @@ export class HeadlessRun {
     } finally {
       letGo();
       const outcome = await this.#end();
+      clearInterval(hold);
       if (outcome === 'failed' || outcome === 'timed-out') status = EXIT_FAILED;
     }
     return status;
@@ -137,11 +140,8 @@ export class HeadlessRun {
     return Promise.race([work, this.#interrupted]);
   }
 
-  /** Holds the process: with nothing else open, it would end by itself. */
   async #released(): Promise<void> {
-    const hold = setInterval(() => undefined, 2 ** 30);
     await this.#interrupted.catch(() => undefined);
-    clearInterval(hold);
   }
 
   async #end(): Promise<string> {
