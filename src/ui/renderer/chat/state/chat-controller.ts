@@ -16,7 +16,7 @@ import {
   STAGED_ORIGINS,
   stagedEnvelopeCard,
 } from '../../../../shared/staged-origins.ts';
-import type { TranscriptEntries, UserEntry } from '../../../../shared/transcript-entries.ts';
+import { currentTurnStart, type TranscriptEntries, type UserEntry } from '../../../../shared/transcript-entries.ts';
 import type { AccessibilitySignals } from '../../accessibility/accessibility-signals.ts';
 import { type SettledTurn, TurnSettleObserver } from '../../accessibility/turn-settle-observer.ts';
 import { type AgentEventsApi, type AgentEventsState, ChatAgentEvents } from './agent-events.ts';
@@ -48,7 +48,10 @@ export type ChatPlace = Pick<
   ChatGroupData,
   'currentSessionId' | 'currentSessionProject' | 'hidden' | 'paneHidden' | 'sideChat'
 > &
-  Pick<ChatGroupActions, 'loadSession' | 'startNewChat' | 'prefillComposer' | 'stageAppMessage'>;
+  Pick<ChatGroupActions, 'loadSession' | 'startNewChat' | 'prefillComposer' | 'stageAppMessage'> & {
+    /** Another conversation may be loaded than the one on screen: whatever is said now could land there. */
+    inTransition?: boolean;
+  };
 
 export interface TurnEnd {
   outcome: 'finished' | 'failed' | 'stopped';
@@ -159,6 +162,7 @@ export class ChatController {
     const shownText = (options.shownText ?? text).trim();
     const send = new ChatSend(shownText, options, this.#generation);
     if (text.trim() === '' && attachments.length === 0) return send.refuse(refusalOf('empty-text'));
+    if (this.#place?.inTransition) return send.refuse(refusalOf('session-transition'));
 
     const sendRequestId = queueDelivery?.sendRequestId ?? crypto.randomUUID();
     const input = appSource ? formatStagedEnvelope(STAGED_ORIGINS['app-emitted'], text, appSource) : text.trim();
@@ -190,8 +194,14 @@ export class ChatController {
   };
 
   /** Puts words into the running turn. They show in the transcript once the agent gets them. */
-  readonly guide = (text: string, userIntent?: UserIntentToken, appSource?: string) =>
-    this.#needs.surface.chatGuide(text, userIntent, appSource);
+  readonly guide = async (
+    text: string,
+    userIntent?: UserIntentToken,
+    appSource?: string,
+  ): ReturnType<ChatControllerNeeds['surface']['chatGuide']> =>
+    this.#place?.inTransition
+      ? { ok: false, error: 'session-transition' }
+      : this.#needs.surface.chatGuide(text, userIntent, appSource);
 
   readonly stop = async (): Promise<void> => {
     this.#frames.flush();
@@ -221,6 +231,15 @@ export class ChatController {
     this.#frames.flush(); // they belong to what was shown until now
     this.#generation += 1;
     this.#change({ entries });
+  };
+
+  /** The latest turn led into another conversation. It stays on screen, below what that one holds. */
+  readonly putHistoryAboveLatestTurn = (history: TranscriptEntries): void => {
+    this.#frames.flush();
+    const latest = this.#state.entries.slice(Math.max(0, currentTurnStart(this.#state.entries) - 1));
+    const ids = new Set(latest.flatMap((entry) => (entry.kind === 'user' && entry.messageId) || []));
+    const known = history.findIndex((entry) => entry.kind === 'user' && isKnown(entry, ids));
+    this.applyLoadedSession([...(known === -1 ? history : history.slice(0, known)), ...latest]);
   };
 
   readonly clearForNewChat = (): void => {

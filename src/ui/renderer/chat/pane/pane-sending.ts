@@ -1,0 +1,81 @@
+import type { UserIntentToken } from '../../../../bridge/globals.ts';
+import { t } from '../../../../i18n/runtime.ts';
+import { shortcutLabel } from '../../hooks/shortcut-store.ts';
+import type { ComposerDraft } from '../composer/composer-draft.ts';
+import { expandDraft, sentAttachments } from '../composer/expand-draft.ts';
+import { sendDraft } from '../composer/send-draft.ts';
+import type { ChatController } from '../state/chat-controller.ts';
+import type { MessageQueueDelivery } from '../state/message-queue-delivery.ts';
+import { MAX_ITEM_CHARS, MAX_ITEMS, type MessageQueueStore } from '../state/message-queue-store.ts';
+
+export interface PaneSendingNeeds {
+  chat: Pick<ChatController, 'send' | 'getSnapshot'>;
+  draft: ComposerDraft;
+  queue: { store: MessageQueueStore; delivery: Pick<MessageQueueDelivery, 'sendPending'> };
+  personaPromptId: () => string | undefined;
+  onWarning: (text: string) => void;
+}
+
+/** What the two ways to send do with the draft and the queue: Enter waits for the agent, the other one interrupts it. */
+export class PaneSending {
+  readonly #needs: PaneSendingNeeds;
+
+  constructor(needs: PaneSendingNeeds) {
+    this.#needs = needs;
+  }
+
+  readonly send = (intent: UserIntentToken): void => {
+    if (this.#needs.chat.getSnapshot().streaming) this.#enqueue();
+    else this.#sendDraft(intent);
+  };
+
+  readonly sendNow = (intent: UserIntentToken): void => {
+    const { chat, draft, queue } = this.#needs;
+    const selected = queue.store.getPending().flatMap(({ id, selected }) => (selected ? id : []));
+    const hasDraft = draft.getSnapshot().text.trim() !== '';
+    if (hasDraft && (selected.length === 0 || this.#whyNotQueue() !== undefined)) {
+      this.#sendDraft(intent, chat.getSnapshot().streaming);
+      return;
+    }
+    const composerItemId = hasDraft ? this.#enqueue() : undefined;
+    const itemIds = composerItemId === undefined ? selected : [...selected, composerItemId];
+    if (itemIds.length === 0) return;
+    queue.delivery.sendPending({ intent, itemIds, deferSend: false, ...(composerItemId && { composerItemId }) });
+  };
+
+  #sendDraft(intent: UserIntentToken, interrupts = false): void {
+    const { chat, draft, onWarning } = this.#needs;
+    const personaPromptId = this.#needs.personaPromptId();
+    void sendDraft(draft, chat, intent, {
+      onRefused: onWarning,
+      ...(interrupts && { injectHint: 'interrupt' }),
+      ...(personaPromptId && { personaPromptId }),
+    });
+  }
+
+  #enqueue(): string | undefined {
+    const { draft, queue, onWarning } = this.#needs;
+    const problem = this.#whyNotQueue();
+    if (problem !== undefined) {
+      onWarning(problem);
+      return undefined;
+    }
+    const taken = draft.handOver();
+    if (!taken) return undefined;
+    const item = queue.store.add(expandDraft(taken.text, taken.attachments));
+    taken.accept();
+    return item.id;
+  }
+
+  #whyNotQueue(): string | undefined {
+    const { draft, queue } = this.#needs;
+    const { text, attachments } = draft.getSnapshot();
+    const shortcut = shortcutLabel('composer.sendNow') ?? '';
+    // The queue holds text alone, and only a command that was typed just now is obeyed.
+    if (sentAttachments(attachments).length > 0) return t('chatView.cannotQueueAttachments', { shortcut });
+    if (text.trimStart().startsWith('/')) return t('chatView.cannotQueueCommand', { shortcut });
+    if (queue.store.size() >= MAX_ITEMS) return t('chatView.queueFull', { max: MAX_ITEMS });
+    const { length } = expandDraft(text, attachments);
+    return length > MAX_ITEM_CHARS ? t('chatView.cannotQueueLong', { max: MAX_ITEM_CHARS, shortcut }) : undefined;
+  }
+}

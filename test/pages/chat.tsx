@@ -1,0 +1,81 @@
+// The main window over a fake host that keeps a few conversations and answers each message.
+import { createRoot } from 'react-dom/client';
+import '../../src/ui/renderer/theme/theme.css';
+import type { TranscriptDisplayMessage } from '../../src/contract/types/chat.ts';
+import { DEFAULT_SETTINGS } from '../../src/shared/app-settings.ts';
+import { requireQorApi } from '../../src/ui/renderer/qor-api.ts';
+import { foundSlots } from '../../src/ui/renderer/shell/found-slots.ts';
+import { MainWindowRoot } from '../../src/ui/renderer/shell/main-window-root.tsx';
+import { SlotListsContext } from '../../src/ui/renderer/shell/slot-lists.ts';
+import { createWindowServices, WindowServicesContext } from '../../src/ui/renderer/shell/window-services.ts';
+import { installFakeHost } from '../fake-host.ts';
+
+const said = (role: 'user' | 'assistant', content: string, index: number) =>
+  ({ role, content, index, messageId: `${role}-${index}`, createdAt: 1 }) as unknown as TranscriptDisplayMessage;
+const conversations = new Map([
+  ['s1', [said('user', 'Why does the lock time out?', 0), said('assistant', 'Two panes wait for one another.', 1)]],
+  ['s2', [said('user', 'Rename the settings keys', 0), said('assistant', 'All twelve have their new names.', 1)]],
+]);
+const page = Object.assign(globalThis, {
+  loaded: 's1',
+  /** Channels that fail as if the main process could not read its files. */
+  broken: new Set<string>(),
+  received: [] as { sessionId: string; text: string }[],
+});
+const check = (name: string) => {
+  if (page.broken.has(name)) throw new Error(`EIO ${name}`);
+};
+const stored = (sessionId: string) => ({
+  sessionId,
+  sessionKind: 'main',
+  sessionTitle: `Conversation ${sessionId}`,
+  restoredSubAgents: [],
+  messages: conversations.get(sessionId) ?? [],
+});
+
+let streamId = 0;
+const { fire } = installFakeHost({
+  'qor:host:plugin-theme-notify': () => ({ ok: true }),
+  'qor:settings:update': () => DEFAULT_SETTINGS,
+  'qor:chat:get-history': () => {
+    check('history');
+    return stored(page.loaded);
+  },
+  'qor:chat:session-history': (sessionId) => {
+    check('session-history');
+    return { ok: true, preambleChars: 0, ...stored(sessionId) };
+  },
+  'qor:chat:session-resume': (sessionId) => {
+    page.loaded = sessionId;
+    return { ok: true };
+  },
+  'qor:chat:send': async ({ input, sendRequestId }) => {
+    streamId += 1;
+    page.received.push({ sessionId: page.loaded, text: input });
+    const frames = [
+      {
+        type: 'user_message',
+        text: input,
+        messageId: `m${streamId}`,
+        sessionId: page.loaded,
+        sendRequestId,
+        origin: 'user-keyboard',
+      },
+      { type: 'text_delta', text: `You said: ` },
+      { type: 'text_delta', text: input },
+      { type: 'done' },
+    ];
+    for (const frame of frames) fire('qor:chat:stream', { ...frame, chatGroupId: 'main', streamId } as never);
+    return { ok: true };
+  },
+});
+
+const services = createWindowServices({ api: requireQorApi(), startSettings: DEFAULT_SETTINGS }, foundSlots.services);
+Object.assign(page, { services });
+createRoot(document.querySelector('#root')!).render(
+  <SlotListsContext value={foundSlots}>
+    <WindowServicesContext value={services}>
+      <MainWindowRoot />
+    </WindowServicesContext>
+  </SlotListsContext>,
+);
