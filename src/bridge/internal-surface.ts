@@ -7,6 +7,7 @@ import { firstStepsSurface } from './first-steps-surface.ts';
 import { mcpApiSurface } from './mcp-api-surface.ts';
 import { notificationSurface } from './notification-surface.ts';
 import { overlaySurface } from './overlay-surface.ts';
+import { permissionSurface } from './permission-surface.ts';
 import { routinesSurface } from './routines-surface.ts';
 import { sessionWorkSurface } from './session-work-surface.ts';
 import { sideChatSurface } from './side-chat-surface.ts';
@@ -24,6 +25,7 @@ export const buildInternalApiSurface = (channels: Channels) => ({
   mcp: mcpApiSurface(channels),
   ...notificationSurface(channels),
   ...overlaySurface(channels),
+  ...permissionSurface(channels),
   ...routinesSurface(channels),
   ...sessionWorkSurface(channels),
   sideChat: sideChatSurface(channels),

@@ -38,8 +38,41 @@ export interface HomeTrustReview {
   readonly pendingAtBoot: boolean;
 }
 
+export const PERMISSION_MODES = ['strict', 'default', 'auto', 'allow'] as const;
+export type PermissionMode = (typeof PERMISSION_MODES)[number];
+
+/** What becomes of the commands that agents run in a shell. */
+export interface ShellSandboxStatus {
+  state: 'on' | 'off' | 'pending-on' | 'pending-off' | 'unknown' | 'error' | 'unavailable' | 'unsupported';
+  /** As it is saved; the environment may force it on all the same. */
+  setting: boolean;
+  envForced: boolean;
+  causes: readonly string[];
+}
+
+export interface SandboxStatusReport {
+  shell: ShellSandboxStatus;
+  shellExecutionPlan?: { sandboxed: boolean; requestedSandbox?: boolean; fallbackReason?: string };
+  windowsSubstrate?: {
+    extensionPlan?: { requestedBackend: string; readiness: string };
+    shellLocalNetworkAccess?: boolean;
+    mxc?: { state: string };
+  };
+}
+
+/** A change that holds for this run only says why in its notice. */
+type Changed = IpcResult<{ notice?: unknown }>;
+
 declare module '../channel-map.ts' {
   interface RequestMap {
+    [PERMISSIONS.getMode]: { args: []; answer: { mode: string } | string };
+    [PERMISSIONS.setMode]: { args: [request: { mode: string; intent: GestureProof }]; answer: Changed };
+    [PERMISSIONS.reviewerDispatch]: {
+      args: [request: { rawArgs: string; intent: GestureProof }];
+      answer: Changed;
+    };
+    [PERMISSIONS.sandboxCapability]: { args: []; answer: SandboxStatusReport };
+    [PERMISSIONS.recentlyDeniedList]: { args: []; answer: IpcResult<{ entries: readonly unknown[] }> };
     [PERMISSIONS.homeTrustReview]: { args: []; answer: IpcResult<HomeTrustReview> };
     /** Without keys: everything that the review showed. */
     [PERMISSIONS.homeTrustApprove]: {
@@ -50,5 +83,9 @@ declare module '../channel-map.ts' {
       args: [request: { snapshotId: string; key: string; intent: GestureProof }];
       answer: IpcResult;
     };
+  }
+  interface EventMap {
+    [PERMISSIONS.modeChanged]: { mode: string };
+    [PERMISSIONS.recentlyDeniedChanged]: { total: number };
   }
 }
