@@ -8,6 +8,7 @@ import { qorHome } from '../../home/qor-home.ts';
 import type { PermissionAuditEntry, SealStore, StoredAuditRow } from './hmac-chain.ts';
 import { PermissionAudit } from './permission-audit.ts';
 import { type PlainRowLimits, PlainRows, type WriterStats } from './plain-rows.ts';
+import { type AuditQuery, type AuditSearchResult, type AuditStats, auditStats, searchAuditRows } from './read-rows.ts';
 
 /** What a finished turn said and took. The summary of what was spent is made from these. */
 export interface TurnAuditRecord {
@@ -80,6 +81,17 @@ export class AuditLogger {
 
   flush(): Promise<void> {
     return this.#rows.flush();
+  }
+
+  async search(query: AuditQuery = {}): Promise<AuditSearchResult> {
+    await this.flush();
+    return searchAuditRows(this.#folder, query);
+  }
+
+  /** Of today and the given number of days before it. */
+  async getStats(days: number): Promise<AuditStats> {
+    await this.flush();
+    return auditStats(this.#folder, days, this.#now());
   }
 
   async close(): Promise<void> {
