@@ -26,7 +26,7 @@ export function createHeadlessHost(needs: HeadlessHostNeeds): HostServices {
     userDataPath,
     resourcePath,
     isPackaged,
-    systemLocale: new Intl.DateTimeFormat().resolvedOptions().locale,
+    systemLocale: navigator.language, // what Intl would answer, without loading it
     encryption,
     networkFetch: fetch,
     singleHopNetworkFetch: createSingleHopFetch(load),
