@@ -115,8 +115,8 @@ export function buildSurfaceForChatGroup({ invoke, subscribe }: Channels, group:
 
     listPluginCards: () => invoke(plugins.cards),
     plugins: { getPerfStats: () => invoke(plugins.perfStats) },
-    getUsageRange: (range: unknown) => invoke(usage.range, range),
-    exportUsageCsv: (rows: unknown[]) => invoke(usage.exportCsv, rows),
+    getUsageRange: (range: ArgsOf<typeof usage.range>[0]) => invoke(usage.range, range),
+    exportUsageCsv: (rows: object[]) => invoke(usage.exportCsv, rows),
   };
 }
 
