@@ -18,6 +18,8 @@ export interface Conversations {
   postTurnHookChain: PostTurnHookChain;
   conversationLoop: ConversationLoop;
   sideChatConversationLoop: ConversationLoop;
+  /** For a conversation about one page or terminal. */
+  createPaneChatLoop: () => ConversationLoop;
   paneChatLoops: Pick<ChatGroups, 'all' | 'holding'>;
   resolveChatGroupLoop: (chatGroupId: string) => ConversationLoop;
   listChatGroupLoops: () => ChatGroupLoop[];
@@ -77,6 +79,7 @@ export function buildConversations(context: BootstrapContext): Conversations {
     postTurnHookChain,
     conversationLoop,
     sideChatConversationLoop: wired(createSideChatConversationLoop),
+    createPaneChatLoop: () => wired(createSideChatConversationLoop),
     paneChatLoops: groups,
     resolveChatGroupLoop: (chatGroupId) => groups.resolve(chatGroupId),
     listChatGroupLoops: () => groups.list(),

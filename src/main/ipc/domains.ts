@@ -1,8 +1,10 @@
 import { registerAppIpc } from './app/register-app-ipc.ts';
+import { registerChatIpc } from './chat/register-chat-ipc.ts';
 import { registerHostIpc } from './host/register-host-ipc.ts';
 import { registerLlmIpc } from './llm/register-llm-ipc.ts';
 import { registerSettingsIpc } from './settings/register-settings-ipc.ts';
 import { registerShellIpc } from './shell/register-shell-ipc.ts';
+import { registerSideChatIpc } from './side-chat/register-side-chat-ipc.ts';
 import { registerStarredIpc } from './starred/register-starred-ipc.ts';
 import { registerWindowIpc } from './window/register-window-ipc.ts';
 import type { DomainLinks, DomainName, IpcHandlerContext } from './register-ipc.ts';
@@ -18,8 +20,8 @@ const notBuiltYet = undefined;
 export const domains: Readonly<Record<DomainName, DomainRegistration | undefined>> = {
   settings: registerSettingsIpc,
   onboarding: notBuiltYet,
-  chat: notBuiltYet,
-  sideChat: notBuiltYet,
+  chat: registerChatIpc,
+  sideChat: registerSideChatIpc,
   plugins: notBuiltYet,
   mcp: notBuiltYet,
   prompts: notBuiltYet,

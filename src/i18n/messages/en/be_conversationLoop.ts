@@ -35,6 +35,9 @@ export default {
   'be_conversationLoop.searchToolLoaded': '{content} {added} were added; {loadedCount} tools are loaded now.',
   'be_conversationLoop.hostExitToolResultUnknown':
     'Qor closed while this tool was running. What it did is unknown: check before you run it again.',
+  'be_conversationLoop.resumeInterruptedTurnInput':
+    'Your last answer was cut short. Look at what is already done, and go on from there without repeating it.',
+  'be_conversationLoop.resumeInterruptedTurnDisplay': 'Go on',
   'be_conversationLoop.tooManyResources': 'A message can carry at most {max} resources of MCP servers.',
   'be_conversationLoop.nonKeyboardSlashCommandBlocked': 'Commands run only when you type them yourself.',
   'be_conversationLoop.cmdNewConversation': 'A new conversation has begun.',

@@ -1,4 +1,5 @@
 export default {
+  'chatPreviewRail.pickRootTitle': 'Choose a project folder',
   'chatPreviewRail.sideChat.changedMeanwhile': 'Not sent: another conversation was opened meanwhile.',
   'chatPreviewRail.sideChat.empty': 'Ask something on the side. The main conversation does not see it.',
   'chatPreviewRail.sideChat.label': 'Side chat',

@@ -1,3 +1,15 @@
 export default {
   'mainToolbar.newChat': 'New chat',
+  'mainToolbar.statusOverflow': 'Status of the application ({count})',
+  'mainToolbar.updateAvailableTitle': 'Qor {version} is available. Download it.',
+  'mainToolbar.updateDownloadAriaLabel': 'Download Qor {version}',
+  'mainToolbar.downloadingTitle': 'Downloading Qor {version}: {percent}%',
+  'mainToolbar.downloadingAriaLabel': 'Downloading the update: {percent}%',
+  'mainToolbar.applyUpdate': 'Restart to update',
+  'mainToolbar.downloadedTitle': 'Qor {version} is ready. It is installed when Qor restarts.',
+  'mainToolbar.updateInstallAriaLabel': 'Restart and install Qor {version}',
+  'mainToolbar.skipUpdateTitle': 'Skip version {version}',
+  'mainToolbar.skipUpdateAriaLabel': 'Skip version {version}',
+  'mainToolbar.devToolsTitle': 'Open the developer tools',
+  'mainToolbar.devToolsTooltip': 'Developer tools',
 };

@@ -35,6 +35,9 @@ export default {
     '{content} {added}개가 추가되어 이제 도구 {loadedCount}개를 사용할 수 있습니다.',
   'be_conversationLoop.hostExitToolResultUnknown':
     '이 도구가 실행되는 동안 Qor가 종료되었습니다. 결과를 알 수 없으니 다시 실행하기 전에 확인하세요.',
+  'be_conversationLoop.resumeInterruptedTurnInput':
+    '마지막 답변이 중간에 끊겼습니다. 이미 한 일을 확인하고, 반복하지 말고 이어서 계속하세요.',
+  'be_conversationLoop.resumeInterruptedTurnDisplay': '계속하기',
   'be_conversationLoop.tooManyResources': '메시지에는 MCP 서버의 리소스를 최대 {max}개까지 첨부할 수 있습니다.',
   'be_conversationLoop.nonKeyboardSlashCommandBlocked': '명령은 직접 입력할 때만 실행됩니다.',
   'be_conversationLoop.cmdNewConversation': '새 대화를 시작했습니다.',

@@ -1,3 +1,15 @@
 export default {
   'mainToolbar.newChat': '새 채팅',
+  'mainToolbar.statusOverflow': '앱 상태 ({count})',
+  'mainToolbar.updateAvailableTitle': 'Qor {version}을(를) 사용할 수 있습니다. 내려받으세요.',
+  'mainToolbar.updateDownloadAriaLabel': 'Qor {version} 내려받기',
+  'mainToolbar.downloadingTitle': 'Qor {version} 내려받는 중: {percent}%',
+  'mainToolbar.downloadingAriaLabel': '업데이트 내려받는 중: {percent}%',
+  'mainToolbar.applyUpdate': '다시 시작해 업데이트',
+  'mainToolbar.downloadedTitle': 'Qor {version}이(가) 준비되었습니다. 다시 시작하면 설치됩니다.',
+  'mainToolbar.updateInstallAriaLabel': '다시 시작해 Qor {version} 설치',
+  'mainToolbar.skipUpdateTitle': '버전 {version} 건너뛰기',
+  'mainToolbar.skipUpdateAriaLabel': '버전 {version} 건너뛰기',
+  'mainToolbar.devToolsTitle': '개발자 도구 열기',
+  'mainToolbar.devToolsTooltip': '개발자 도구',
 };

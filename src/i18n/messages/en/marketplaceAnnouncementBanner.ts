@@ -1,0 +1,4 @@
+export default {
+  'marketplaceAnnouncementBanner.moreCount': '{count} more',
+  'marketplaceAnnouncementBanner.dismissAriaLabel': 'Close this announcement',
+};

@@ -1,0 +1,15 @@
+export default {
+  'notificationCenter.title': 'Notifications',
+  'notificationCenter.label': 'Notifications: {approvals} waiting for you, {unread} unread',
+  'notificationCenter.notices': 'Notices',
+  'notificationCenter.clearAll': 'Clear all',
+  'notificationCenter.clear': 'Clear "{message}"',
+  'notificationCenter.empty': 'Nothing has happened since this window opened.',
+  'notificationCenter.source.window': 'Window',
+  'notificationCenter.source.banner': 'Banner',
+  'notificationCenter.source.system': 'System',
+  'notificationCenter.source.routine': 'Routine',
+  'notificationCenter.source.plugin': 'Plugin',
+  'notificationCenter.source.alert': 'Alert',
+  'notificationCenter.source.turn-end': 'Answer',
+};

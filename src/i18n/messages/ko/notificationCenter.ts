@@ -1,0 +1,15 @@
+export default {
+  'notificationCenter.title': '알림',
+  'notificationCenter.label': '알림: 승인 대기 {approvals}개, 읽지 않음 {unread}개',
+  'notificationCenter.notices': '알림',
+  'notificationCenter.clearAll': '모두 지우기',
+  'notificationCenter.clear': '"{message}" 지우기',
+  'notificationCenter.empty': '이 창을 연 뒤로 새 알림이 없습니다.',
+  'notificationCenter.source.window': '창',
+  'notificationCenter.source.banner': '배너',
+  'notificationCenter.source.system': '시스템',
+  'notificationCenter.source.routine': '루틴',
+  'notificationCenter.source.plugin': '플러그인',
+  'notificationCenter.source.alert': '경고',
+  'notificationCenter.source.turn-end': '답변',
+};
