@@ -68,10 +68,9 @@ function launchFolder(): string | undefined {
   }
 }
 
-/** The same code runs from its sources, from a build among them, and installed, where a manifest lies beside it. */
+/** The same code runs from its sources, from a build among them, and installed, which comes without them. */
 function findApplication(): HeadlessApplication {
-  const start = import.meta.dirname;
-  let folder = start;
+  let folder = import.meta.dirname;
   while (!existsSync(join(folder, 'resources'))) {
     if (folder === dirname(folder)) throw new CodedError('application-folder-not-found');
     folder = dirname(folder);
@@ -79,6 +78,6 @@ function findApplication(): HeadlessApplication {
   return {
     folder,
     resourcePath: process.env.QOR_RESOURCES_DIR ?? join(folder, 'resources'),
-    isPackaged: [start, dirname(start)].some((place) => existsSync(join(place, 'headless-manifest.json'))),
+    isPackaged: !existsSync(join(folder, 'src', 'main', 'main.ts')),
   };
 }

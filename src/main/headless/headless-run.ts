@@ -1,5 +1,6 @@
 import { text } from 'node:stream/consumers';
 import { addAbortSignal } from 'node:stream';
+import { setIsPackaged } from '../../boot/dev-flags.ts';
 import { CodedError } from '../../shared/coded-error.ts';
 import { scrubPackagedProcessEnv } from '../../shared/development-env-policy.ts';
 import type { ApplicationServices } from '../composition/application-services.ts';
@@ -74,6 +75,7 @@ export class HeadlessRun {
   async #boot(userDataPath: string): Promise<ApplicationServices> {
     const { exec, application, modules } = this.#needs;
     const { folder, resourcePath, isPackaged } = application;
+    setIsPackaged(isPackaged);
     anchorWorkingDirectory();
     if (isPackaged) {
       scrubPackagedProcessEnv(process.env);
@@ -147,7 +149,7 @@ export class HeadlessRun {
   async #end(): Promise<string> {
     const letGo = quitOnSignals(() => process.stderr.write('headless: shutdown already in progress\n'));
     const outcome = await endHost({ reason: 'before-quit', exitOnTimeout: false });
-    this.#remote?.conversationSurfaceRuntime.sharedProjection.stop();
+    this.#remote?.services.conversationSurfaceRuntime.sharedProjection.stop();
     letGo();
     return outcome;
   }

@@ -2,8 +2,6 @@ import { APP_VERSION } from '../release/app-version.ts';
 import type { ApplicationServices } from '../composition/application-services.ts';
 import { bootstrapApplication, type BootOptions } from '../composition/bootstrap.ts';
 import type { HostServices } from '../composition/host-services.ts';
-import type { ConversationCommandPort } from '../conversation/chat-service/command-port.ts';
-import type { ConversationSurfaceRuntime } from '../conversation/events/surface-runtime.ts';
 import type { HomeOutcome } from '../home/home-preconditions.ts';
 
 // The application's services for a host that shows nothing, and what lets others reach its conversation.
@@ -27,8 +25,6 @@ interface RemoteServices {
 
 export interface HeadlessServices {
   readonly services: ApplicationServices;
-  readonly conversationSurfaceRuntime: ConversationSurfaceRuntime;
-  readonly conversationCommandPort: ConversationCommandPort;
   readonly startLocalApi: () => Promise<{ port: number } | null | undefined>;
   readonly startTailnetSurface: () => Promise<void>;
 }
@@ -58,7 +54,6 @@ export async function createHeadlessServices(
   };
   return {
     services,
-    ...conversation,
     startLocalApi: async () =>
       remote.startLocalApi?.({
         services,
@@ -79,7 +74,7 @@ export async function createHeadlessServices(
         ...conversation,
         getCurrentConversationId: () => loop.getSessionId(),
         isConversationBusy: () => conversationSurfaceRuntime.activity.isBusy(),
-        auditLogger: (services as { bootAuditLogger?: unknown }).bootAuditLogger,
+        auditLogger: services.auditLogger,
       });
     },
   };
