@@ -113,7 +113,10 @@ export class BridgeLink {
       else reject?.(new Error(error));
     } else if (message[0] === 'paths') {
       const [, id, files, count] = message;
-      void this.#pathsOf(contextId, files, count).then((paths) => this.#post(contextId, ['answer', id, paths]));
+      void this.#pathsOf(contextId, files, count).then((paths) => {
+        for (const path of paths) if (path) sender.contents.givenPaths.add(path);
+        this.#post(contextId, ['answer', id, paths]);
+      });
     } else this.#needs.take(sender, message, (answer) => this.#post(contextId, answer));
   }
 

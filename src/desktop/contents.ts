@@ -37,6 +37,7 @@ export class Contents implements PageContents {
   readonly id = ++lastId;
   readonly kind: ContentsKind;
   readonly session: TargetSession;
+  readonly givenPaths = new Set<string>();
   readonly events = new TypedEvents<ContentsEvents>();
   readonly on: PageContents['on'] = this.events.on;
   /** In a window the bridge does it: no key is made up there. */

@@ -101,6 +101,8 @@ export interface PageContents {
   readonly id: number;
   readonly kind: ContentsKind;
   readonly destroyed: boolean;
+  /** Files and folders that the user dropped on the page or chose in it, by the browser's word. */
+  readonly givenPaths: Set<string>;
   url(): string;
   title(): string;
   loading(): boolean;

@@ -70,6 +70,7 @@ async function start(): Promise<void> {
     windowServices: {
       beforeShutdown: () => void previewWindows.stop(),
       about: shell,
+      fileOpener: shell.system,
       previewWindows,
       ...createPageWindowServices(shell),
     },

@@ -29,7 +29,7 @@ declare module '../channel-map.ts' {
       args: [image: { base64: string }];
       answer: IpcResult<AttachedImage & { path: string }>;
     };
-    [CHANNELS.attach.discardClipboardImage]: { args: [path: string]; answer: unknown };
+    [CHANNELS.attach.discardClipboardImage]: { args: [path: string]; answer: IpcResult };
     [CHANNELS.attach.openExternal]: { args: [path: string]; answer: IpcResult };
     [CHANNELS.attach.registerDrop]: {
       args: [paths: string[]];

@@ -21,15 +21,23 @@ export interface WorkspaceRemovalCounts {
   detachableSessions: number;
 }
 
+/** A folder that is open to the agent. */
+export interface WorkspaceRoot {
+  projectRoot: string;
+  projectName: string;
+  /** The workspace of the application itself, which cannot be removed. */
+  isDefault: boolean;
+}
+
 /** Either the root was added, or nothing was picked, or the user must first accept the warnings. */
 export interface PickedRoot {
-  roots: unknown[];
-  added?: unknown;
+  roots: WorkspaceRoot[];
+  added?: string;
   canceled?: true;
   requiresAcknowledgement?: true;
   pendingPath?: string;
   ackToken?: string;
-  warnings?: unknown[];
+  warnings?: string[];
 }
 
 /** A file that a message can mention. */
@@ -42,8 +50,11 @@ export interface FileMatch {
 
 declare module '../channel-map.ts' {
   interface RequestMap {
-    [CHANNELS.workspace.listRoots]: { args: []; answer: unknown };
-    [CHANNELS.workspace.pickRoot]: { args: [options?: { ackToken?: string }]; answer: IpcResult<PickedRoot> };
+    [CHANNELS.workspace.listRoots]: { args: []; answer: IpcResult<{ roots: WorkspaceRoot[] }> };
+    [CHANNELS.workspace.pickRoot]: {
+      args: [options?: { ackToken?: string }];
+      answer: IpcResult<PickedRoot, { warnings: string[] }>;
+    };
     [CHANNELS.workspace.listDir]: {
       args: [path: string];
       answer: IpcResult<
@@ -54,8 +65,8 @@ declare module '../channel-map.ts' {
     [CHANNELS.workspace.removeRoot]: {
       args: [path: string];
       answer: IpcResult<{
-        removed: unknown;
-        roots: unknown[];
+        removed: string;
+        roots: WorkspaceRoot[];
         prunedGrants: number;
         cleanupPending?: boolean;
         undoToken?: string;
@@ -68,7 +79,7 @@ declare module '../channel-map.ts' {
     [CHANNELS.workspace.reveal]: { args: [path: string]; answer: IpcResult };
     [CHANNELS.workspace.dropPrepare]: {
       args: [path: string];
-      answer: IpcResult<{ ackToken: string; warnings?: unknown[] }>;
+      answer: IpcResult<{ ackToken: string; warnings: string[] }, { warnings: string[] }>;
     };
     [CHANNELS.workspace.searchFiles]: {
       args: [query: string];

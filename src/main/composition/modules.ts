@@ -23,6 +23,7 @@ import { alerts } from './slots/alerts.ts';
 import { serviceClient } from './slots/service-client.ts';
 import { remoteA2a } from './slots/remote-a2a.ts';
 import { remoteSurfaces } from './slots/remote-surfaces.ts';
+import { workspaceRoots } from './slots/workspace-roots.ts';
 import type { CompositionModule } from './module.ts';
 
 // The order of the boot. A stage reads only what earlier ones built; revocations are known before a plugin loads.
@@ -52,4 +53,5 @@ export const modules: readonly CompositionModule[] = [
   serviceClient,
   remoteA2a,
   remoteSurfaces,
+  workspaceRoots,
 ];

@@ -1,5 +1,6 @@
 import { registerAppIpc } from './app/register-app-ipc.ts';
 import { registerChatIpc } from './chat/register-chat-ipc.ts';
+import { registerAttachIpc } from './attach/register-attach-ipc.ts';
 import { registerHostIpc } from './host/register-host-ipc.ts';
 import { registerLlmIpc } from './llm/register-llm-ipc.ts';
 import { registerSettingsIpc } from './settings/register-settings-ipc.ts';
@@ -7,6 +8,7 @@ import { registerShellIpc } from './shell/register-shell-ipc.ts';
 import { registerSideChatIpc } from './side-chat/register-side-chat-ipc.ts';
 import { registerStarredIpc } from './starred/register-starred-ipc.ts';
 import { registerWindowIpc } from './window/register-window-ipc.ts';
+import { registerWorkspaceIpc } from './workspace/register-workspace-ipc.ts';
 import type { DomainLinks, DomainName, IpcHandlerContext } from './register-ipc.ts';
 
 export type DomainRegistration = (context: IpcHandlerContext, links: DomainLinks) => void;
@@ -59,9 +61,9 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   workBoard: notBuiltYet,
   preview: notBuiltYet,
   documentEngine: notBuiltYet,
-  workspace: notBuiltYet,
+  workspace: registerWorkspaceIpc,
   nativeMenus: notBuiltYet,
-  attach: notBuiltYet,
+  attach: registerAttachIpc,
   terminal: notBuiltYet,
   browser: notBuiltYet,
   browserWorkspace: notBuiltYet,

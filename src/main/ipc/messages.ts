@@ -1,6 +1,11 @@
 // What the request handlers need of the desktop layer's messaging, and no more: tests pass plain objects.
 export interface MessageSender {
-  readonly contents: MessageTarget & { readonly id: number; readonly kind: 'window' | 'guest' | 'popup' };
+  readonly contents: MessageTarget & {
+    readonly id: number;
+    readonly kind: 'window' | 'guest' | 'popup';
+    /** What the user dropped on the page or chose in it. */
+    readonly givenPaths?: ReadonlySet<string>;
+  };
   readonly frame: { readonly isMain: boolean; readonly url: string };
 }
 

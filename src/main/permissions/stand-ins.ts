@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { ApprovalGatePort, PermissionManagerPort } from '../conversation/service-ports.ts';
+import type { PathGrants } from '../workspace/workspace-roots.ts';
 
 // Until there are rules and cards, a host can neither decide about a tool nor ask anybody. Conversations are led all the
 // same, and whatever would need an approval is refused.
@@ -9,7 +10,7 @@ export interface HostApprovalGate extends ApprovalGatePort {
   readonly isHeadlessExec: boolean;
 }
 
-export interface HostPermissionManager extends PermissionManagerPort {
+export interface HostPermissionManager extends PermissionManagerPort, PathGrants {
   /** For this run alone. */
   setMode(mode: string): void;
 }
@@ -23,4 +24,6 @@ export const refusingApprovalGate = (isHeadlessExec: boolean): HostApprovalGate 
 export const idlePermissionManager: HostPermissionManager = {
   clearUserOwnedSurfaceChoices: () => undefined,
   setMode: () => undefined,
+  prunePathGrantsUnderRoot: () => [],
+  countPathGrantsUnderRoot: () => 0,
 };

@@ -19,7 +19,7 @@ import { withWorkspaceRootLock } from './workspace-root-lock.ts';
 const log = createLogger('workspace');
 
 export interface RemovalContext {
-  /** Folders at or below the removed one that stay open, and keep what was granted in them. */
+  /** Folders below the removed one that stay open, and keep what was granted in them. */
   readonly preserveRoots: readonly string[];
 }
 
@@ -114,11 +114,10 @@ export async function finishPendingRemoval(root: string, options: RemovalOptions
   return intent && completeWorkspaceRootRemoval(intent, options);
 }
 
-function removalContext(removed: string, settingsPath: string | undefined): RemovalContext {
+export function removalContext(removed: string, settingsPath?: string): RemovalContext {
   const { additionalDirectories } = readPermissionSettings(settingsPath).permissions;
   const open = [getDefaultWorkspaceRoot(), ...normalizeStoredDirectories(additionalDirectories)];
   const key = projectRootKey(removed);
-  return {
-    preserveRoots: open.filter((root) => key !== undefined && isPathWithin(key, projectRootKey(root) ?? '')),
-  };
+  const isBelow = (other: string) => key !== undefined && other !== key && isPathWithin(key, other);
+  return { preserveRoots: open.filter((root) => isBelow(projectRootKey(root) ?? '')) };
 }

@@ -236,7 +236,8 @@ export default {
   'formatIpcError.toolCallFailed': 'The tool call failed.',
   'formatIpcError.notificationUnavailable': 'Notifications are not available right now.',
   'formatIpcError.notADir': 'This is not a folder.',
-  'formatIpcError.rootTooBroad': 'This folder holds everything on the computer or the folders of all users. Please choose one inside it.',
+  'formatIpcError.rootTooBroad':
+    'This folder holds everything on the computer or the folders of all users. Please choose one inside it.',
   'formatIpcError.rootIsSystemFolder': 'This folder belongs to the system and cannot be added.',
   'formatIpcError.rootIsApplicationFolder': 'Qor keeps its own data in this folder, so it cannot be added.',
   'formatIpcError.rootIsSensitive': 'This folder holds keys or passwords, so it cannot be added.',

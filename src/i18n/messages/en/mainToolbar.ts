@@ -12,4 +12,5 @@ export default {
   'mainToolbar.skipUpdateAriaLabel': 'Skip version {version}',
   'mainToolbar.devToolsTitle': 'Open the developer tools',
   'mainToolbar.devToolsTooltip': 'Developer tools',
+  'mainToolbar.statusNothing': 'All is well.',
 };

@@ -225,7 +225,8 @@ export default {
   'formatIpcError.toolCallFailed': '도구를 호출하지 못했습니다.',
   'formatIpcError.notificationUnavailable': '지금은 알림을 사용할 수 없습니다.',
   'formatIpcError.notADir': '폴더가 아닙니다.',
-  'formatIpcError.rootTooBroad': '컴퓨터 전체나 모든 사용자의 폴더가 들어 있는 폴더입니다. 그 안의 폴더를 선택해 주세요.',
+  'formatIpcError.rootTooBroad':
+    '컴퓨터 전체나 모든 사용자의 폴더가 들어 있는 폴더입니다. 그 안의 폴더를 선택해 주세요.',
   'formatIpcError.rootIsSystemFolder': '시스템 폴더는 추가할 수 없습니다.',
   'formatIpcError.rootIsApplicationFolder': 'Qor의 데이터가 저장되는 폴더라서 추가할 수 없습니다.',
   'formatIpcError.rootIsSensitive': '키나 비밀번호가 들어 있는 폴더라서 추가할 수 없습니다.',

@@ -12,4 +12,5 @@ export default {
   'mainToolbar.skipUpdateAriaLabel': '버전 {version} 건너뛰기',
   'mainToolbar.devToolsTitle': '개발자 도구 열기',
   'mainToolbar.devToolsTooltip': '개발자 도구',
+  'mainToolbar.statusNothing': '알려 드릴 내용이 없습니다.',
 };

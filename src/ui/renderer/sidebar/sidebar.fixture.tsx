@@ -19,7 +19,7 @@ export const WEB = '/work/web';
 
 const roots = [HOME, ATLAS, WEB].map((projectRoot, index) => ({
   projectRoot,
-  projectName: projectRoot.split('/').at(-1),
+  projectName: projectRoot.split('/').at(-1)!,
   isDefault: index === 0,
 }));
 
