@@ -109,7 +109,7 @@ async function readSdkTables() {
       if (!maker) return loaded;
       return {
         ...loaded,
-        source: `${loaded.source}\nexport { ${lists[maker]} as listed, ${lookups[maker]} as entryOf };`,
+        source: `${Buffer.from(loaded.source).toString()}\nexport { ${lists[maker]} as listed, ${lookups[maker]} as entryOf };`,
       };
     },
   });

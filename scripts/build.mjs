@@ -34,6 +34,15 @@ async function buildProcesses() {
       format: 'esm',
       entryFileNames: '[name].mjs',
       chunkFileNames: 'chunks/[name]-[hash].mjs',
+      // what every headless start needs lies in one file: forty small ones cost it a third of its time
+      codeSplitting: {
+        groups: [
+          {
+            name: 'host',
+            test: /src.main.(headless.headless-run|composition.slots.(core|settings)|files.file-lock)\.ts/,
+          },
+        ],
+      },
       sourcemap: true,
       minify: { compress: true, mangle: false, codegen: false },
     },
@@ -44,6 +53,8 @@ async function buildBridges() {
   const { build } = await import('rolldown');
   const bridges = {
     'bridge-main': 'src/bridge/main.ts',
+    'bridge-floating-dock': 'src/bridge/floating-dock.ts',
+    'bridge-audio-capture': 'src/bridge/audio-capture.ts',
     'page/page-world': 'src/desktop/page/page-world.ts',
     'page/bridge-host': 'src/desktop/page/bridge-host.ts',
     'page/guest-page': 'src/desktop/page/guest-page.ts',

@@ -77,7 +77,7 @@ export function ensureSystem() {
     console.log(`Better with these installed: ${reasons}.`);
     return;
   }
-  const command = `apt-get update && apt-get install -y --no-install-recommends ${packages.join(' ')}`;
+  const command = `apt-get update -qq && apt-get install -y -qq -o DPkg::Lock::Timeout=300 --no-install-recommends ${packages.join(' ')}`;
   const asRoot = process.getuid?.() === 0 ? [] : mayUseSudo() ? ['sudo', '-n', 'env'] : undefined;
   if (!asRoot) fail(`Qor needs ${reasons}. This installs it:\n\n  sudo sh -c '${command}'\n`);
   console.log(`Installing ${packages.join(', ')} ...`);

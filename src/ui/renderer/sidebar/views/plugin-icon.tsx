@@ -45,7 +45,7 @@ function textIcon(text: string): PluginIcon {
 function namedIcon(name: string): Promise<PluginIcon> {
   const known = namedIcons.get(name);
   if (known) return known;
-  const loading = import('lucide-react').then(
+  const loading = import('./all-icons.ts').then(
     ({ icons: all }) => (Object.hasOwn(all, name) ? (all[name as keyof typeof all] as PluginIcon) : defaultIcon),
     () => {
       namedIcons.delete(name); // the next view tries again
