@@ -1,6 +1,7 @@
 import type { ShellTask } from '../../../contract/types/chat.ts';
 import type { AppWindow } from '../../../desktop/types.ts';
 import type { AskUserQuestionRequest } from '../../../shared/ask-user-question.ts';
+import type { ConversationCommandPort } from '../../conversation/chat-service/command-port.ts';
 import type { ChatServiceContext, Refusal, SubAgentRunnerPort } from '../../conversation/chat-service/contracts.ts';
 import type { ChatSessionsContext } from '../../conversation/chat-service/session-row-reader.ts';
 import type { ConversationLoop } from '../../conversation/conversation-loop.ts';
@@ -23,6 +24,7 @@ export interface ChatDomainContext
     Omit<ChatServiceContext, 'chatGroupId' | 'getSubAgentRunner'>,
     Omit<ChatSessionsContext, 'getSubAgentRunner'> {
   readonly conversationSurfaceRuntime?: ConversationSurfaceRuntime;
+  readonly conversationCommandPort?: ConversationCommandPort;
   readonly resolveChatGroupLoop?: (key: string) => ConversationLoop;
   readonly releaseChatGroupLoop?: (key: string) => Promise<void>;
   readonly sessionGoalStore?: SessionGoalStore;

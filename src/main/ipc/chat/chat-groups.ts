@@ -2,6 +2,10 @@ import { CHANNELS, MAIN_CHAT_GROUP_ID } from '../../../contract/app-contract.ts'
 import type { PayloadOf } from '../../../contract/channel-map.ts';
 import { CodedError } from '../../../shared/coded-error.ts';
 import type { TurnEventSink } from '../../../shared/turn-event.ts';
+import {
+  type ConversationCommandPort,
+  createConversationCommandPort,
+} from '../../conversation/chat-service/command-port.ts';
 import type { ChatServiceContext } from '../../conversation/chat-service/contracts.ts';
 import type { ConversationLoop } from '../../conversation/conversation-loop.ts';
 import {
@@ -16,7 +20,7 @@ import { emit } from '../handle.ts';
 import { appWindowOf, type ChatDomainContext, type WindowContents } from './chat-context.ts';
 import type { OpenConversation } from './open-conversations.ts';
 import { createSessionGoalReviver } from './session-goal-reviver.ts';
-import { StreamTurns } from './stream-turns.ts';
+import { StreamTurnHelpers } from './stream-turns.ts';
 
 const log = createLogger('chat');
 
@@ -30,8 +34,11 @@ export interface ChatGroupEntry {
   readonly loop: ConversationLoop;
   readonly deps: ChatServiceContext;
   readonly surfaceRuntime: ConversationSurfaceRuntime;
-  readonly buildSink: (streamId?: number, sendRequestId?: string) => TurnEventSink;
-  readonly turns: StreamTurns;
+  readonly commandPort: ConversationCommandPort;
+  readonly buildGroupSink: (streamId?: number, sendRequestId?: string) => TurnEventSink;
+  readonly turns: StreamTurnHelpers;
+  /** Ends what the group hears of its conversation. */
+  readonly unsubscribeStream: () => void;
   /** Where the user last did something in this chat; cards of its session appear there. */
   host: WindowContents | undefined;
 }
@@ -40,7 +47,7 @@ const MAX_GROUP_ID_CHARS = 128;
 
 export class ChatGroupRegistry {
   readonly #context: ChatDomainContext;
-  readonly #entries = new Map<string, ChatGroupEntry & { release: () => void }>();
+  readonly #entries = new Map<string, ChatGroupEntry>();
 
   constructor(context: ChatDomainContext) {
     this.#context = context;
@@ -74,7 +81,7 @@ export class ChatGroupRegistry {
     const entry = this.#entries.get(key);
     if (!entry) return;
     this.#entries.delete(key);
-    entry.release();
+    entry.unsubscribeStream();
     entry.surfaceRuntime.activity.abortActiveTurn(new Error('chat group released'));
     await this.#context.releaseChatGroupLoop?.(key);
   }
@@ -94,10 +101,10 @@ export class ChatGroupRegistry {
 
   #create(key: string, rendererGroupId: string, owner: WindowContents | undefined) {
     const context = this.#context;
-    const { loop, deps, surfaceRuntime } = owner ? this.#paneChat(key) : this.#mainChat();
+    const { loop, deps, surfaceRuntime, commandPort } = owner ? this.#paneChat(key) : this.#mainChat();
     const { activity, timeline } = surfaceRuntime;
     const releases: (() => void)[] = [];
-    const buildSink: ChatGroupEntry['buildSink'] = (streamId, sendRequestId) =>
+    const buildGroupSink: ChatGroupEntry['buildGroupSink'] = (streamId, sendRequestId) =>
       createTimelineTurnSink(timeline, {
         conversationId: loop.getSessionId(),
         ...(streamId !== undefined && { turnId: streamTurnId(streamId) }),
@@ -110,10 +117,11 @@ export class ChatGroupRegistry {
       loop,
       deps,
       surfaceRuntime,
-      buildSink,
-      turns: new StreamTurns({ deps, activity, buildSink }),
+      commandPort,
+      buildGroupSink,
+      turns: new StreamTurnHelpers({ deps, activity, buildGroupSink }),
       host: owner,
-      release: () => releases.splice(0).forEach((release) => release()),
+      unsubscribeStream: () => releases.splice(0).forEach((release) => release()),
     };
     releases.push(
       activity.bindSessionTransitionGuard(
@@ -133,14 +141,12 @@ export class ChatGroupRegistry {
     return entry;
   }
 
-  /** The main chat has its tracker and its timeline in common with the surfaces outside the windows. */
+  /** The main chat has its tracker, its timeline and its port in common with the surfaces outside the windows. */
   #mainChat() {
-    const { conversationLoop: loop, conversationSurfaceRuntime } = this.#context;
-    return {
-      loop,
-      deps: this.#context,
-      surfaceRuntime: conversationSurfaceRuntime ?? createConversationSurfaceRuntime(),
-    };
+    const { conversationLoop: loop, conversationSurfaceRuntime, conversationCommandPort } = this.#context;
+    const surfaceRuntime = conversationSurfaceRuntime ?? createConversationSurfaceRuntime();
+    const commandPort = conversationCommandPort ?? createConversationCommandPort(this.#context, surfaceRuntime);
+    return { loop, deps: this.#context, surfaceRuntime, commandPort };
   }
 
   #paneChat(key: string) {
@@ -148,7 +154,8 @@ export class ChatGroupRegistry {
     if (!resolveChatGroupLoop || !releaseChatGroupLoop) throw new CodedError('chat-groups-unavailable');
     const loop = resolveChatGroupLoop(key);
     const deps = { ...this.#context, conversationLoop: loop, chatGroupId: key };
-    return { loop, deps, surfaceRuntime: createConversationSurfaceRuntime() };
+    const surfaceRuntime = createConversationSurfaceRuntime();
+    return { loop, deps, surfaceRuntime, commandPort: createConversationCommandPort(deps, surfaceRuntime) };
   }
 
   /** A window that closes or crashes says nothing of its panes, and there is room for only a few. */
@@ -165,7 +172,7 @@ export class ChatGroupRegistry {
   #followGoal(entry: ChatGroupEntry, releases: (() => void)[]): void {
     const { sessionGoalStore: goals } = this.#context;
     if (!goals) return;
-    const { loop, surfaceRuntime, buildSink, turns, owner, key } = entry;
+    const { loop, surfaceRuntime, buildGroupSink, turns, owner, key } = entry;
     const { activity, timeline } = surfaceRuntime;
     const reviver = createSessionGoalReviver({
       goals,
@@ -175,7 +182,7 @@ export class ChatGroupRegistry {
       hasActiveTurn: () => loop.hasActiveTurn(),
       tryTakeTurn: (run) => activity.tryTrackTurn(run),
       runTurn: (input, displayText, abortSignal) =>
-        runStreamedTurn(loop, input, turns.deferred(buildSink(activity.allocateStreamId())), {
+        runStreamedTurn(loop, input, turns.deferred(buildGroupSink(activity.allocateStreamId())), {
           abortSignal,
           inputOrigin: 'agent-message',
           displayText,

@@ -1,5 +1,5 @@
 import type { ChatMessage } from '../../../shared/chat-message.ts';
-import type { TurnEventSink } from '../../../shared/turn-event.ts';
+import type { TurnEvent } from '../../../shared/turn-event.ts';
 import { type Refusal, refusal } from '../../conversation/chat-service/contracts.ts';
 import type { ConversationLoop } from '../../conversation/conversation-loop.ts';
 
@@ -10,18 +10,18 @@ declare module '../../../shared/chat-message.ts' {
   }
 }
 
-/** Notes the persona in the margin of the message, right before the turn is saved. */
-export function recordPersona(
+/** Notes the persona in the margin of its message, right before the turn is saved. Hears the events of that turn. */
+export function personaRecorder(
   loop: Pick<ConversationLoop, 'getHistory'>,
-  personaPromptId: string | undefined,
-  sink: TurnEventSink,
-): TurnEventSink {
-  if (personaPromptId === undefined) return sink;
+  personaPromptId: string,
+  sendRequestId?: unknown,
+): (event: TurnEvent) => void {
   let messageId: string | undefined;
   return (event) => {
-    if (event.kind === 'user.message') messageId = event.ownerDetail.messageId;
+    if (event.kind === 'user.message' && event.ownerDetail.sendRequestId === sendRequestId) {
+      messageId = event.ownerDetail.messageId;
+    }
     if (event.kind === 'usage.reported' && messageId) loop.getHistory().annotate(messageId, { personaPromptId });
-    sink(event);
   };
 }
 

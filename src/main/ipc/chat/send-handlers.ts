@@ -5,12 +5,12 @@ import { CodedError } from '../../../shared/coded-error.ts';
 import { isRecord } from '../../../shared/is-record.ts';
 import { formatStagedEnvelope, parseStagedEnvelope, STAGED_ORIGINS } from '../../../shared/staged-origins.ts';
 import { refusal } from '../../conversation/chat-service/contracts.ts';
+import { DESKTOP_OWNER } from '../../conversation/chat-service/conversation-actors.ts';
 import { redactOutgoingTurnContent } from '../../conversation/chat-service/outgoing-redaction.ts';
 import { validateChatSendPayload } from '../../conversation/chat-service/send-payload.ts';
-import { sendChatUtterance } from '../../conversation/chat-service/send-utterance.ts';
 import type { ChatDomainContext } from './chat-context.ts';
 import { type ChatGroupEntry, type ChatGroupRegistry, stopWork } from './chat-groups.ts';
-import { recordPersona } from './persona-of-message.ts';
+import { personaRecorder } from './persona-of-message.ts';
 import { BUSY } from './stream-turns.ts';
 
 const { chat } = CHANNELS;
@@ -28,14 +28,14 @@ export function registerSendHandlers({ handle }: Pick<ChatDomainContext, 'handle
   });
 
   handle(chat.guide, {}, (sender, input, groupId, origin) => {
-    const { loop, deps, buildSink } = groups.resolveChatGroup(groupId, sender.contents);
+    const { loop, deps, buildGroupSink } = groups.resolveChatGroup(groupId, sender.contents);
     if (typeof input !== 'string' || !isRecord(origin)) return refusal('invalid-input');
     if (parseStagedEnvelope(input)) return refusal('origin-envelope-mismatch');
     const appSource = origin.inputOrigin === 'app-emitted' ? origin.appSource : undefined;
     const kind = STAGED_ORIGINS['app-emitted'];
     if (origin.inputOrigin === 'app-emitted' && !isAppSource(appSource)) return refusal(kind.missingEnvelopeError);
     const words = isAppSource(appSource) && input.trim() !== '' ? formatStagedEnvelope(kind, input, appSource) : input;
-    const { input: text } = redactOutgoingTurnContent(deps.settingsService, buildSink(), words, []);
+    const { input: text } = redactOutgoingTurnContent(deps.settingsService, buildGroupSink(), words, []);
     const disposition = loop.enqueueGuidance(text, {
       displayText: input, // the queue of the window knows its messages by their text
       ...(isAppSource(appSource) && { source: { kind: 'app', title: appSource } }),
@@ -53,24 +53,19 @@ export function registerSendHandlers({ handle }: Pick<ChatDomainContext, 'handle
 const isAppSource = (value: unknown): value is string =>
   typeof value === 'string' && STAGED_ORIGINS['app-emitted'].sourcePattern.test(value);
 
-async function sendMessage(
-  { loop, deps, surfaceRuntime, buildSink }: ChatGroupEntry,
-  request: unknown,
-): Promise<SendAnswer> {
-  const { activity } = surfaceRuntime;
-  const personaPromptId = isRecord(request) ? (request['personaPromptId'] as string | undefined) : undefined;
+async function sendMessage(entry: ChatGroupEntry, request: unknown): Promise<SendAnswer> {
+  const { loop, commandPort, surfaceRuntime } = entry;
+  const { personaPromptId, sendRequestId }: Record<string, unknown> = isRecord(request) ? request : {};
+  const persona = typeof personaPromptId === 'string' && personaRecorder(loop, personaPromptId, sendRequestId);
+  const recording = persona && surfaceRuntime.timeline.subscribe(({ event }) => persona(event));
   try {
-    const answer = await sendChatUtterance(deps, request, {
-      createStreamEventSink: (streamId, sendRequestId) =>
-        recordPersona(loop, personaPromptId, buildSink(streamId, sendRequestId)),
-      allocateStreamId: () => activity.allocateStreamId(),
-      trackStreamTurn: (run) => activity.trackTurn(run),
-      onTurnSettled: activity.onTurnSettled,
-    });
-    return 'error' in answer ? answer : { ok: true, ...answer };
+    const answer = await commandPort.execute(DESKTOP_OWNER, { kind: 'message.send', payload: request });
+    return 'error' in answer ? answer : { ...answer, ok: true };
   } catch (error) {
     if (error instanceof CodedError && error.code === BUSY.error) return BUSY;
     throw error;
+  } finally {
+    if (recording) recording.unsubscribe();
   }
 }
 

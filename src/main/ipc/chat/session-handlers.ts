@@ -77,9 +77,9 @@ export function registerSessionHandlers(context: ChatDomainContext, groups: Chat
   });
 
   handle(chat.compact, {}, async ({ contents }, groupId, focus) => {
-    const { loop, turns, buildSink } = groups.resolveChatGroup(groupId, contents, ACTS);
+    const { loop, turns, buildGroupSink } = groups.resolveChatGroup(groupId, contents, ACTS);
     if (focus !== undefined && typeof focus !== 'string') return refusal('invalid-input');
-    const sink = buildSink();
+    const sink = buildGroupSink();
     const compaction = turns.trackSessionMutation(() =>
       loop.manualCompact({
         ...(focus?.trim() && { focus }),

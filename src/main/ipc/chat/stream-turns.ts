@@ -12,7 +12,7 @@ import type { ChatAttachment, TurnResult } from '../../conversation/contracts.ts
 import { deferTurnCompletion } from '../../conversation/deferred-completion.ts';
 import type { TurnActivityTracker } from '../../conversation/events/turn-activity.ts';
 import { runStreamedTurn, type StreamedTurnOptions } from '../../conversation/streamed-turn.ts';
-import { recordPersona } from './persona-of-message.ts';
+import { personaRecorder } from './persona-of-message.ts';
 
 /** Of a chat that has a turn, changes its history or moves to another session. */
 export const BUSY = refusal('streaming-active');
@@ -35,11 +35,11 @@ export interface StreamTurn {
 interface StreamTurnNeeds {
   deps: ChatServiceContext;
   activity: TurnActivityTracker;
-  buildSink: (streamId: number) => TurnEventSink;
+  buildGroupSink: (streamId: number) => TurnEventSink;
 }
 
 // Turns and changes of history that a window starts in one chat. Null says that the chat is busy: then nothing ran.
-export class StreamTurns {
+export class StreamTurnHelpers {
   readonly #needs: StreamTurnNeeds;
 
   constructor(needs: StreamTurnNeeds) {
@@ -47,8 +47,8 @@ export class StreamTurns {
   }
 
   tryStreamTurn<T>(run: (transport: StreamTransport) => Promise<T>): Promise<T> | null {
-    const { activity, buildSink } = this.#needs;
-    const sink = buildSink(activity.allocateStreamId());
+    const { activity, buildGroupSink } = this.#needs;
+    const sink = buildGroupSink(activity.allocateStreamId());
     return activity.tryTrackTurn((abortSignal) => run({ sink: this.deferred(sink), abortSignal }));
   }
 
@@ -84,12 +84,12 @@ export class StreamTurns {
       // The user's own words, by which a risky call can be justified. To go on is not among them.
       requestAnchorRawIntent: isTyped && !resumesInterruptedTurn ? (displayText ?? input) : undefined,
     };
-    const result = await runStreamedTurn(
-      loop,
-      input,
-      recordPersona(loop, rolePrompt?.id, sink),
-      definedFields(options),
-    );
+    const record = rolePrompt && personaRecorder(loop, rolePrompt.id);
+    const report: TurnEventSink = (event) => {
+      record?.(event);
+      sink(event);
+    };
+    const result = await runStreamedTurn(loop, input, report, definedFields(options));
     await markMainSessionActivity(deps, input, inputOrigin);
     return result;
   }
