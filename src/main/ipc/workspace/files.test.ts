@@ -125,7 +125,7 @@ test('a file of a project is shown and opened, and written down', async () => {
   assert.deepEqual(await ask(workspace.reveal, at('web/src')), { ok: true });
   assert.deepEqual(await ask(attach.openExternal, at('web/page.pdf')), { ok: true });
   assert.deepEqual(opened, [at('web/readme.md'), at('web/src'), at('web/page.pdf')]);
-  assert.deepEqual([rows.length, rows[0]!.sessionId, JSON.parse(rows[0]!.input).ok], [1, 'workspace-open-path', true]);
+  assert.deepEqual([rows.length, rows[0]!.sessionId, JSON.parse(rows[0]!.input!).ok], [1, 'workspace-open-path', true]);
 });
 
 test('a file that is swapped between the two looks is not opened', async () => {

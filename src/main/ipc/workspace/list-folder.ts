@@ -54,16 +54,11 @@ async function readEntries(
       break;
     }
     const status = await lstat(own).catch(() => undefined);
-    const kind = status && kindOf(status);
-    if (!status || !kind) continue;
+    const type = status && kindOf(status);
+    if (!type) continue;
     const { size, mtimeMs, birthtimeMs } = status;
-    entries.push({
-      name: entry.name,
-      path: join(path, entry.name),
-      type: kind,
-      ...(kind === 'link' && { outside: !(await staysInside(own, realPath, root)) }),
-      ...{ size, mtimeMs, birthtimeMs },
-    });
+    const shown = { name: entry.name, path: join(path, entry.name), type, size, mtimeMs, birthtimeMs };
+    entries.push(type === 'link' ? { ...shown, outside: !(await staysInside(own, realPath, root)) } : shown);
   }
   const isFolder = ({ type }: WorkspaceEntry) => Number(type === 'directory');
   entries.sort((a, b) => isFolder(b) - isFolder(a) || a.name.localeCompare(b.name));

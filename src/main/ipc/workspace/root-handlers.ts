@@ -76,11 +76,11 @@ export function registerRootHandlers({ handle, workspaceRoots, auditLogger }: Ro
 
   handle(pickRoot, { refusal: UNAUTHORIZED }, async (sender, options) => {
     const token: unknown = options?.ackToken;
-    if (typeof token === 'string' && token !== '') {
-      const redeemed = tokens.redeem(sender.contents.id, token);
-      return redeemed.status === 'redeemed' ? addChecked(redeemed.value) : fail(`ack-${redeemed.status}`);
-    }
     try {
+      if (typeof token === 'string' && token !== '') {
+        const redeemed = tokens.redeem(sender.contents.id, token);
+        return redeemed.status === 'redeemed' ? await addChecked(redeemed.value) : fail(`ack-${redeemed.status}`);
+      }
       const path = await askForFolder(sender);
       if (path === undefined) return { ok: true, canceled: true, roots: roots() };
       const checked = checkWorkspaceRootHardDeny(path);

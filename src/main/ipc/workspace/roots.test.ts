@@ -95,7 +95,7 @@ test('a removal tells what ends with the project, ends it, and can be undone', a
   assert.deepEqual([removed.removed, removed.prunedGrants, removed.cleanupPending], [at('web'), 1, undefined]);
   assert.deepEqual(window.calls, [`detach ${at('web')}`]);
   assert.deepEqual(storedPermissions().additionalDirectories, [at('web/inner')]);
-  const { detachedSessions, liveScopesRevoked, prunedPatterns } = JSON.parse(window.rows.at(-1)!.input);
+  const { detachedSessions, liveScopesRevoked, prunedPatterns } = JSON.parse(window.rows.at(-1)!.input!);
   assert.deepEqual([detachedSessions, liveScopesRevoked, prunedPatterns.length], [3, 2, 1]);
 
   assert.equal((await ask(pickRoot, { ackToken: undoToken })).added, at('web'));
@@ -112,6 +112,16 @@ test('a folder whose removal is not finished is finished first when it is added 
   assert.equal((await pick(at('web'))).added, at('web'));
   const { additionalDirectories, pendingWorkspaceRootRemovals } = storedPermissions();
   assert.deepEqual([additionalDirectories, pendingWorkspaceRootRemovals], [[at('web')], []]);
+});
+
+test('the next start finishes a removal that could not clear everything away', async () => {
+  await pick(at('web'));
+  window.faults.detach = true;
+  await ask(removeRoot, at('web'));
+  window.faults.detach = false;
+  await window.workspaceRoots.reconcile(window.auditLogger);
+  assert.deepEqual(window.calls.at(-1), `detach ${at('web')}`);
+  assert.deepEqual(storedPermissions().pendingWorkspaceRootRemovals, []);
 });
 
 for (const [name, path, error] of [

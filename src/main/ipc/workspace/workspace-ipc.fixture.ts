@@ -68,14 +68,14 @@ export function openWindows() {
     liveScopeOwners: () => [owner],
   });
 
-  const rows: { sessionId: string; type: string; input: string }[] = [];
+  const rows: { sessionId: string; type: string; input?: string }[] = [];
   const opened: string[] = [];
   const opener = async (path: string) => void opened.push(path);
   const answers = new Map<string, (sender: MessageSender, ...args: unknown[]) => unknown>();
   const add = (channel: string, answer: (sender: MessageSender, ...args: any[]) => unknown) =>
     void answers.set(channel, answer);
   const windows = { getMainWindow: () => main, getAppWindows: () => [main, second] };
-  const auditLogger = { log: (row: (typeof rows)[number]) => rows.push(row) };
+  const auditLogger = { log: (row: (typeof rows)[number]) => void rows.push(row) };
   const ipc = createIpc({ messages: { handle: add, handleSync: add, on: () => () => {} }, ...windows, auditLogger });
   const desktop = { fileOpener: { openPath: opener, showInFolder: opener } };
   const context = { ...ipc, ...windows, workspaceRoots, auditLogger, desktop };
@@ -85,5 +85,21 @@ export function openWindows() {
   const askAs = (sender: MessageSender, channel: string, ...args: unknown[]): Promise<any> =>
     Promise.resolve(answers.get(channel)!(sender, ...args));
   const ask = (channel: string, ...args: unknown[]) => askAs(from(main), channel, ...args);
-  return { ask, askAs, from, main, second, picked, grants, calls, counts, faults, rows, opened, channels: answers };
+  return {
+    workspaceRoots,
+    auditLogger,
+    ask,
+    askAs,
+    from,
+    main,
+    second,
+    picked,
+    grants,
+    calls,
+    counts,
+    faults,
+    rows,
+    opened,
+    channels: answers,
+  };
 }
