@@ -17,6 +17,11 @@ export class WebSurfaceGuard {
     return [...this.#regions.keys()];
   }
 
+  /** Something that lies above the surfaces has moved by itself. */
+  remeasure(): void {
+    this.#changed.fire();
+  }
+
   beginPointerGesture(): () => void {
     this.#gestures += 1;
     this.#changed.fire();

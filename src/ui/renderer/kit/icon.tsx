@@ -93,6 +93,8 @@ import {
   Wrench,
   X,
   Zap,
+  ZoomIn,
+  ZoomOut,
   type LucideProps,
 } from 'lucide-react';
 import { cn } from './class-names.ts';
@@ -196,6 +198,8 @@ export const icons = {
   windowMinimize: Minus,
   windowRestore: Copy,
   zap: Zap,
+  zoomIn: ZoomIn,
+  zoomOut: ZoomOut,
 } as const;
 
 export type IconName = keyof typeof icons;

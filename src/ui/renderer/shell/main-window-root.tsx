@@ -29,17 +29,21 @@ export function MainWindowRoot() {
         <div data-testid="app-shell" className="flex h-full flex-col">
           <CustomTitleBar>
             <SidebarButton />
-            <div className="flex min-w-0 flex-1 items-center justify-end gap-1">
-              <SlotViews slots={useSlots('toolbarStatus')} props={{}} />
-            </div>
+            <SlotViews slots={useSlots('toolbar')} props={{}} />
           </CustomTitleBar>
           <div
             className="relative flex min-h-0 flex-1"
             style={{ gap: SHELL_GUTTER, padding: SHELL_GUTTER, paddingTop: 0 }}
           >
             <SidebarFrame />
-            <PaneCanvas />
+            <div className="flex min-w-0 flex-1 flex-col" style={{ gap: SHELL_GUTTER }}>
+              <div className="flex flex-col gap-2 empty:hidden">
+                <SlotViews slots={useSlots('banners')} props={{}} />
+              </div>
+              <PaneCanvas />
+            </div>
           </div>
+          <SlotViews slots={useSlots('footer')} props={{}} />
         </div>
         <SlotViews slots={useSlots('overlays')} props={{}} />
       </ErrorBoundary>

@@ -32,8 +32,7 @@ function createShell(services: WindowServices): Partial<WindowServices> {
     save(patch).catch((error: unknown) => console.warn('[qor] the arrangement of the window was not saved:', error));
   };
   const notify = (severity: 'warning' | 'error', message: string) => {
-    if (others.notify) others.notify({ severity, message });
-    else console.warn(`[qor] ${message}`);
+    services.notify?.({ severity, message });
   };
 
   const surfaces = new MainSurfaces(pages);

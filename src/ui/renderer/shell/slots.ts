@@ -91,7 +91,13 @@ export interface ShellSlots {
   mainViews: MainViewSlot;
   /** One: the chat of a pane. */
   chatPane: ViewSlot<ChatPaneProps>;
+  /** One: what fills the title band. */
+  toolbar: ViewSlot;
+  /** Controls at the end of the toolbar. In a narrow window they are rows of its menu, see `OverflowMenuContext`. */
   toolbarStatus: ViewSlot;
+  /** What lies over the panes until its cause has gone. */
+  banners: ViewSlot;
+  footer: ViewSlot;
   sidebarSections: ViewSlot<SidebarSectionProps>;
   overlays: ViewSlot;
 }

@@ -3,9 +3,9 @@ import type { QorNamespace } from '../../../bridge/globals.ts';
 import { t } from '../../../i18n/runtime.ts';
 import { projectRootEquals } from '../../../shared/project-names.ts';
 import { patchSettings } from '../hooks/patch-settings.ts';
+import type { ToastInput } from '../notices/toast.ts';
 import { defineSlots } from '../shell/slot-lists.ts';
 import type { WindowServices } from '../shell/window-services.ts';
-import { sidebarNeighboursOf } from './neighbours.ts';
 import { followPlaces } from './places/follow-places.ts';
 import { OpenProjects } from './projects/open-projects.ts';
 import { ProjectAdding } from './projects/project-adding.ts';
@@ -21,12 +21,7 @@ import Sidebar from './sidebar.tsx';
 function createSidebar(services: WindowServices): Partial<WindowServices> {
   const { api, startSettings, paneLayout: layout, mainSurfaces: surfaces, surfaceCommands } = services;
   const { workspace } = (globalThis as unknown as { qor: Pick<QorNamespace, 'workspace'> }).qor;
-  // Asked for when it is needed: it comes later in the row of services.
-  const notify: ReturnType<typeof sidebarNeighboursOf>['notify'] = (notice) => {
-    const { notify: tell } = sidebarNeighboursOf(services);
-    if (tell) tell(notice);
-    else console.warn(`[qor] ${notice.message}`);
-  };
+  const notify = (notice: ToastInput) => services.notify?.(notice);
 
   const memory = new ProjectMemory({
     readSettings: () => api.getSettings(),

@@ -12,6 +12,7 @@ export interface Place {
 }
 
 export interface ViewHistorySnapshot {
+  here: Place;
   canGoBack: boolean;
   canGoForward: boolean;
   backTo: Place | null;
@@ -99,6 +100,7 @@ export class ViewHistory {
     const backTo = this.#places[this.#index - 1] ?? null;
     const forwardTo = this.#places[this.#index + 1] ?? null;
     return {
+      here: this.#places[this.#index]!,
       backTo,
       forwardTo,
       canGoBack: backTo !== null,
