@@ -19,6 +19,9 @@ export interface InitialWindowAppearance {
 }
 export type InitialAppearanceResponse = ({ ok: true } & InitialWindowAppearance) | IpcFailure;
 
+/** Stands before the id of an installed provider preset where a vendor is named: the preset has a key of its own. */
+export const PRESET_VENDOR_PREFIX = 'marketplace:';
+
 /** Everything but the vendor may be left out: the saved address is asked then. */
 export interface ModelListQuery {
   vendor: string;

@@ -1,11 +1,43 @@
 import { CHANNELS } from '../../../contract/channels.ts';
-import type { SettingsService } from '../../settings/settings-service.ts';
-import type { Ipc } from '../handle.ts';
+import { envForcedSettingsPaths } from '../../../shared/env-backed-settings.ts';
+import type { DomainLinks } from '../register-ipc.ts';
+import { registerKeyRequests } from './register-key-requests.ts';
+import { registerModelListRequest } from './register-model-list-request.ts';
+import {
+  registerSubscriptionRequests,
+  type SubscriptionNeeds,
+  subscriptionRecorder,
+} from './register-subscription-requests.ts';
+import { type EffectsNeeds, SettingsEffects } from './settings-effects.ts';
+import { updateSettings, type UpdateNeeds } from './update-settings.ts';
 
-interface SettingsNeeds extends Pick<Ipc, 'handle'> {
-  readonly settingsService: SettingsService;
+declare module '../register-ipc.ts' {
+  interface DomainLinks {
+    /** For domains that save models, presets or settings of the reviewer by themselves. */
+    settingsEffects?: SettingsEffects;
+  }
 }
 
-export function registerSettingsIpc({ handle, settingsService }: SettingsNeeds): void {
+export type SettingsNeeds = Omit<EffectsNeeds & SubscriptionNeeds & UpdateNeeds, 'desktop'> & {
+  readonly desktop?: EffectsNeeds['desktop'] & SubscriptionNeeds['desktop'];
+};
+
+export function registerSettingsIpc(context: SettingsNeeds, links: DomainLinks): void {
+  const { handle, settingsService } = context;
+  const effects = new SettingsEffects(context);
+  const record = subscriptionRecorder(context.auditLogger);
+  links.settingsEffects = effects;
+
+  const updateLinks = {
+    effects,
+    marketplaceSettingsChanged: () => links.gitMarketplace?.settingsChanged(),
+    recordRefusedRuntimeChange: () =>
+      record('direct-settings-update', 'invalid', 'rejected', 'subscription-operation-failed'),
+  };
   handle(CHANNELS.settings.get, {}, () => settingsService.getAll());
+  handle(CHANNELS.settings.update, {}, (sender, change) => updateSettings(context, updateLinks, sender, change));
+  handle(CHANNELS.settings.envForcedSettings, {}, () => envForcedSettingsPaths());
+  registerKeyRequests(context, effects);
+  registerModelListRequest(context);
+  registerSubscriptionRequests(context, effects, record);
 }
