@@ -22,7 +22,10 @@ function intakeOf(picked: string[] = [], rules: Partial<AttachmentRules> = {}) {
     openFile: async () => ({ canceled: false, files: picked.map(fileNamed), rejected: [] }),
     readImage: async (path) => (path.includes('broken') ? { ok: false, error: 'unreadable' } : { ok: true, ...image }),
     saveClipboardImage: async () => ({ ok: true, path: '/tmp/clip.png', ...image }),
-    discardClipboardImage: async (path) => events.push(`discarded ${path}`),
+    discardClipboardImage: async (path) => {
+      events.push(`discarded ${path}`);
+      return { ok: true };
+    },
     redeemDrop: async () => ({ ok: true, files: picked.map(fileNamed) }),
   };
   const notices = {
@@ -124,6 +127,7 @@ test('a pasted image finds no room only after it was saved: it is deleted again,
   attach.discardClipboardImage = async (path) => {
     events.push(`discarded ${path}`);
     setImmediate(told.resolve);
+    return { ok: true };
   };
   (globalThis as { FileReader?: unknown }).FileReader = class {
     result = image.dataUrl;
