@@ -33,7 +33,8 @@ export default {
   'app.mcpResourceTemplateRequired': 'required',
   'app.mcpResourceTemplateSubmit': 'Attach resource',
   'app.mcpResourceTemplateCancel': 'Cancel',
-  'app.manualInstallRequiredToast': 'Finish your current work, quit the app, then update manually by following the guide on the homepage.',
+  'app.manualInstallRequiredToast':
+    'Finish your current work, quit the app, then update manually by following the guide on the homepage.',
   'app.retiredModelNoticeTitle': '{model} is no longer offered.',
   'app.retiredModelNoticeBodyUnlisted': 'Its provider has taken it off the list. Choose another model to go on.',
   'app.retiredModelNoticeAction': 'Choose a model',

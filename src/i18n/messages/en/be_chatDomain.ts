@@ -9,5 +9,4 @@ export default {
   'be_chatDomain.goalRevivalInput':
     'Go on working towards the goal of this conversation. This is round {round} of {ceiling}. When the goal is reached, mark it as complete; when only the user can help, say what you need and pause it.\n\n{goal}',
   'be_chatDomain.goalRevivalDisplay': 'Qor goes on towards the goal (round {round} of {ceiling})',
-  'be_chatDomain.sessionInPane': 'This conversation belongs to another tab. Go on with it there.',
 };

@@ -249,4 +249,7 @@ export default {
   'formatIpcError.executable': 'This file is a program, so it is not opened from here.',
   'formatIpcError.changed': 'The file changed in the meantime. Please try again.',
   'formatIpcError.openFailed': 'The system could not open it.',
+  'formatIpcError.streamingActive': 'The agent is still at work in this chat. Stop it first, or wait until it is done.',
+  'formatIpcError.sessionOpenElsewhere': 'This conversation is open in another place. Go on with it there.',
+  'formatIpcError.sessionMismatch': 'Another conversation is open by now. Please try again.',
 };

@@ -31,7 +31,8 @@ export default {
   'app.mcpResourceTemplateRequired': '필수',
   'app.mcpResourceTemplateSubmit': '리소스 첨부',
   'app.mcpResourceTemplateCancel': '취소',
-  'app.manualInstallRequiredToast': '진행 중인 작업을 마치고 앱을 종료한 뒤 홈페이지의 안내에 따라 직접 업데이트하세요.',
+  'app.manualInstallRequiredToast':
+    '진행 중인 작업을 마치고 앱을 종료한 뒤 홈페이지의 안내에 따라 직접 업데이트하세요.',
   'app.retiredModelNoticeTitle': '{model} 모델은 더 이상 제공되지 않습니다.',
   'app.retiredModelNoticeBodyUnlisted': '제공업체 목록에서 빠졌습니다. 계속하려면 다른 모델을 선택하세요.',
   'app.retiredModelNoticeAction': '모델 선택',

@@ -9,5 +9,4 @@ export default {
   'be_chatDomain.goalRevivalInput':
     '이 대화의 목표를 향해 계속 작업하세요. 지금은 {ceiling}회 중 {round}회차입니다. 목표를 이루면 완료로 표시하세요. 사용자만 도울 수 있는 일이라면 필요한 것을 말하고 일시 중지하세요.\n\n{goal}',
   'be_chatDomain.goalRevivalDisplay': 'Qor가 목표를 향해 계속 작업합니다({round}/{ceiling}회차)',
-  'be_chatDomain.sessionInPane': '다른 탭에 속한 대화입니다. 그 탭에서 계속하세요.',
 };

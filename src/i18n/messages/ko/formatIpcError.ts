@@ -238,4 +238,8 @@ export default {
   'formatIpcError.executable': '프로그램 파일이라 여기서 열 수 없습니다.',
   'formatIpcError.changed': '그사이 파일이 바뀌었습니다. 다시 시도해 주세요.',
   'formatIpcError.openFailed': '시스템에서 열지 못했습니다.',
+  'formatIpcError.streamingActive':
+    '이 채팅에서 에이전트가 아직 작업 중입니다. 먼저 중지하거나 끝날 때까지 기다려 주세요.',
+  'formatIpcError.sessionOpenElsewhere': '다른 곳에서 열려 있는 대화입니다. 그곳에서 계속해 주세요.',
+  'formatIpcError.sessionMismatch': '그사이 다른 대화가 열렸습니다. 다시 시도해 주세요.',
 };

@@ -50,6 +50,8 @@ test('panes talk apart, a closed pane makes room, and so does a closed window', 
   assert.equal(window.frames.length, 0);
   assert.equal(second.frames.at(-1).chatGroupId, 'pane-1');
   assert.equal((await ask(chat.getHistory, 'pane-1')).messages.length, 0);
+  await ask(chat.send, typed('To all'), 'main');
+  for (const { frames } of [window, second]) assert.equal(frames.at(-1).chatGroupId, 'main', 'the main chat is one');
 
   await ask(chat.getHistory, 'pane-2');
   await assert.rejects(ask(chat.getHistory, 'pane-3'), { code: 'chat-group-limit-reached' });

@@ -1,7 +1,6 @@
 import { CHANNELS } from '../../../contract/app-contract.ts';
 import { UNAUTHORIZED_FRAME_RESULT } from '../../../contract/ipc-result.ts';
 import type { PaneSurface } from '../../../contract/types/side-chat.ts';
-import { t } from '../../../i18n/runtime.ts';
 import type { AppWindow } from '../../../desktop/types.ts';
 import type { ChatStreamFrame } from '../../../shared/chat-stream-frame.ts';
 import { isChatSendRequestId, mintUserKeyboardIntent, USER_KEYBOARD_REQUIRED } from '../../../shared/chat-origin.ts';
@@ -197,7 +196,6 @@ export class SideChatSends {
 /** The window leads the user to the tab. */
 export const claimedByPane = (paneTabId: string) => ({
   ...refusal('session-open-elsewhere'),
-  message: t('be_chatDomain.sessionInPane'),
   systemNotice: 'pane-chat',
   paneTabId,
 });
