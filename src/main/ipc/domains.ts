@@ -3,6 +3,7 @@ import { registerChatIpc } from './chat/register-chat-ipc.ts';
 import { registerAttachIpc } from './attach/register-attach-ipc.ts';
 import { registerHostIpc } from './host/register-host-ipc.ts';
 import { registerLlmIpc } from './llm/register-llm-ipc.ts';
+import { registerPromptsIpc } from './prompts/register-prompts-ipc.ts';
 import { registerSettingsIpc } from './settings/register-settings-ipc.ts';
 import { registerShellIpc } from './shell/register-shell-ipc.ts';
 import { registerSideChatIpc } from './side-chat/register-side-chat-ipc.ts';
@@ -26,7 +27,7 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   sideChat: registerSideChatIpc,
   plugins: notBuiltYet,
   mcp: notBuiltYet,
-  prompts: notBuiltYet,
+  prompts: registerPromptsIpc,
   homeDocs: notBuiltYet,
   usage: notBuiltYet,
   llm: registerLlmIpc,
