@@ -16,11 +16,6 @@ import { defineSlots } from './slot-lists.ts';
 import { SurfaceCommands } from './surface-commands.ts';
 import type { WindowServices } from './window-services.ts';
 
-/** The menu of the desktop, a link or a notice asks for a view. */
-interface ViewRequests {
-  onViewActivate: (handler: (viewKey: string, settingsTab?: string) => void) => () => void;
-}
-
 function createShell(services: WindowServices): Partial<WindowServices> {
   const { api, startSettings, browserTabs: pages, chatGroups } = services;
   const others = neighboursOf(services);
@@ -73,7 +68,7 @@ function createShell(services: WindowServices): Partial<WindowServices> {
     if (plugins.getSnapshot().loaded) navigation.follow(plugins.getSnapshot());
   });
   void plugins.refresh();
-  (api as Partial<ViewRequests>).onViewActivate?.((view, settingsTab) => {
+  api.onViewActivate((view, settingsTab) => {
     if (settingsTab) saveQuietly({ system: { settingsTab: settingsTab as SettingsTab } });
     navigation.handleViewSelect(view);
   });

@@ -1,5 +1,5 @@
 import { defineSlots } from '../slot-lists.ts';
-import { followOverlayEvents, type OverlayEvents } from './overlay-events.ts';
+import { followOverlayEvents } from './overlay-events.ts';
 import { OverlayFireQueue } from './overlay-fire-queue.ts';
 import { PaneOverlayCards } from './pane-overlay-cards.tsx';
 
@@ -10,8 +10,7 @@ export default defineSlots({
       order: 11,
       create: ({ api }) => {
         const overlayQueue = new OverlayFireQueue();
-        const events = api as unknown as OverlayEvents;
-        if ('onOverlayShow' in api) followOverlayEvents(events, overlayQueue);
+        followOverlayEvents(api, overlayQueue);
         return { overlayQueue };
       },
     },
