@@ -1,8 +1,9 @@
 import { mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs';
-import { homedir, tmpdir } from 'node:os';
-import { join, sep } from 'node:path';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { OWNER_ONLY_FOLDER } from '../files/atomic-write.ts';
+import { displayPath } from '../home/display-path.ts';
 import { createQorHomeIfAbsent } from '../home/posix-privacy.ts';
 import { qorHome } from '../home/qor-home.ts';
 import { createLogger } from '../logging/logger.ts';
@@ -74,6 +75,3 @@ function folderPrivacyFailure(folder: string): string | undefined {
     return errorMessageOf(error);
   }
 }
-
-const displayPath = (path: string): string =>
-  path.startsWith(homedir() + sep) ? `~${path.slice(homedir().length)}` : path;

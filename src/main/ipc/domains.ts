@@ -1,6 +1,7 @@
 import { registerAppIpc } from './app/register-app-ipc.ts';
 import { registerChatIpc } from './chat/register-chat-ipc.ts';
 import { registerAttachIpc } from './attach/register-attach-ipc.ts';
+import { registerHomeDocsIpc } from './home-docs/register-home-docs-ipc.ts';
 import { registerHostIpc } from './host/register-host-ipc.ts';
 import { registerLlmIpc } from './llm/register-llm-ipc.ts';
 import { registerPromptsIpc } from './prompts/register-prompts-ipc.ts';
@@ -28,7 +29,7 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   plugins: notBuiltYet,
   mcp: notBuiltYet,
   prompts: registerPromptsIpc,
-  homeDocs: notBuiltYet,
+  homeDocs: registerHomeDocsIpc,
   usage: notBuiltYet,
   llm: registerLlmIpc,
   memory: notBuiltYet,
