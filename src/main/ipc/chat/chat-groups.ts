@@ -211,7 +211,6 @@ async function abandonSession(entry: ChatGroupEntry): Promise<void> {
   const { loop, turns } = entry;
   await stopWork(entry, new Error('the conversation was deleted'));
   const change = turns.trackSessionMutation(async () => {
-    loop.getHistory().clear();
     await loop.newConversation('main', {
       ...loop.getSessionProjectContext(),
       isDefault: loop.getSessionProjectIsDefault(),

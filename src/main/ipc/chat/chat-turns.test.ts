@@ -105,6 +105,6 @@ test('a goal is worked on turn after turn, and never after the user stopped it',
   await ask(chat.abort, 'main');
   await window.frame(({ type, streamId }) => type === 'done' && streamId === hosted[1].streamId);
   await new Promise(setImmediate);
-  assert.equal(loop.hasActiveTurn(), false);
-  assert.equal(server.requests.length, 3);
+  assert.equal((await ask(chat.rewindTo, 'x', 'main')).error, 'message-not-found', 'the chat is free');
+  assert.equal(goals.get(loop.getSessionId()).round, 2);
 });

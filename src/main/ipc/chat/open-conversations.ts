@@ -6,7 +6,7 @@ import type { WindowContents } from './chat-context.ts';
 export interface OpenConversation {
   readonly loop: ConversationLoop;
   readonly host: WindowContents | undefined;
-  /** Ends what runs in it and turns to an empty session, without saving anything of the old one. */
+  /** Ends what runs in it and turns to an empty session. What is saved of the old one has been asked for by then. */
   abandonSession(): Promise<void>;
 }
 

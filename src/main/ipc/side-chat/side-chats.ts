@@ -128,7 +128,6 @@ export class SideChats {
       async abandonSession() {
         chat.turn?.abort.abort(new Error('the conversation was deleted'));
         await chat.turn?.settled;
-        chat.loop.getHistory().clear();
         await chat.loop.newConversation('main');
       },
     }));
