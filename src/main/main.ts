@@ -7,6 +7,7 @@ import { CodedError } from '../shared/coded-error.ts';
 import { isE2eTestRuntime } from '../shared/development-env-policy.ts';
 import { bootstrapApplication } from './composition/bootstrap.ts';
 import { configureHostResources } from './composition/host-resources.ts';
+import { injectCorporateCa } from './corporate-ca/corporate-ca.ts';
 import { serializeBootstrapFailure } from './desktop-boot/bootstrap-failure.ts';
 import { prepareBeforeReady } from './desktop-boot/prepare-before-ready.ts';
 import { createDesktopHost } from './desktop-host/create-desktop-host.ts';
@@ -61,7 +62,11 @@ function createShell(): { shell: DesktopShell; previewWindows: PreviewWindows } 
 
 async function start(): Promise<void> {
   const homeOutcome = await runHomePreconditions();
-  const [{ encryption }] = await Promise.all([openDesktopSecretEncryption(), shell.start({ headless: isHeadless })]);
+  const [{ encryption }] = await Promise.all([
+    openDesktopSecretEncryption(),
+    shell.start({ headless: isHeadless }),
+    injectCorporateCa(),
+  ]);
   const host = createDesktopHost({
     shell,
     applicationRoot: projectRoot,

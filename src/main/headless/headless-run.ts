@@ -7,6 +7,7 @@ import type { ApplicationServices } from '../composition/application-services.ts
 import { configureHostResources } from '../composition/host-resources.ts';
 import type { HostServices } from '../composition/host-services.ts';
 import type { CompositionModule } from '../composition/module.ts';
+import { namedCorporateCa } from '../corporate-ca/corporate-ca-options.ts';
 import { anchorWorkingDirectory } from '../desktop-boot/working-directory.ts';
 import { runHomePreconditions } from '../home/home-preconditions.ts';
 import { endHost, quitOnSignals } from '../lifecycle/end-host.ts';
@@ -87,6 +88,8 @@ export class HeadlessRun {
     );
     publishHostServices(host); // a boot that fails from here on has it to close
     const homeOutcome = await runHomePreconditions();
+    const certificate = namedCorporateCa();
+    if (certificate) await (await import('../corporate-ca/corporate-ca.ts')).injectCorporateCa(certificate);
     this.#interruption.signal.throwIfAborted();
     if (exec && !exec.turn) return bootSettingsAlone(folder, host);
     this.#remote = await createHeadlessServices(folder, host, { homeOutcome, modules });
