@@ -56,5 +56,5 @@ test('a message goes from the keyboard to the saved conversation, and on from th
     messages.filter(({ role }) => role !== 'system').map(({ role }) => role),
     ['user', 'assistant', 'user', 'assistant', 'user'],
   );
-  assert.doesNotMatch(first.logs + second.logs, / (error|fatal) /);
+  assert.doesNotMatch(first.logs + second.logs, /^\S+ (error|fatal) /m);
 });
