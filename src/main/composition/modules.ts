@@ -1,5 +1,6 @@
 import { modelCatalog } from './slots/model-catalog.ts';
 import { core } from './slots/core.ts';
+import { tracing } from './slots/tracing.ts';
 import { desktop } from './slots/desktop.ts';
 import { settings } from './slots/settings.ts';
 import { memory } from './slots/memory.ts';
@@ -30,6 +31,7 @@ import type { CompositionModule } from './module.ts';
 export const modules: readonly CompositionModule[] = [
   modelCatalog,
   core,
+  tracing,
   desktop,
   settings,
   hostSettings,

@@ -130,7 +130,7 @@ export class HeadlessRun {
         isAuthorizedProjectRoot: async (root) =>
           (await import('../workspace/authorized-projects.ts')).isAuthorizedWorkspaceProjectRoot(root),
         waitForRelease: () => this.#released(),
-        flushTelemetry: async () => (services as { flushTracing?(): Promise<void> }).flushTracing?.(),
+        flushTelemetry: async () => services.flushTracing?.(),
       },
       exec,
     );
