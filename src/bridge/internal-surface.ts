@@ -2,12 +2,17 @@ import { agentEventsSurface } from './agent-events-surface.ts';
 import { appearanceApiSurface } from './appearance-surface.ts';
 import { applicationSurface } from './application-surface.ts';
 import type { Channels } from './channels.ts';
+import { contentSurface } from './content-surface.ts';
 import { buildDocumentEngineApiSurface } from './document-engine-surface.ts';
 import { firstStepsSurface } from './first-steps-surface.ts';
 import { mcpApiSurface } from './mcp-api-surface.ts';
+import { memorySurface } from './memory-surface.ts';
+import { modelAccessSurface } from './model-access-surface.ts';
 import { notificationSurface } from './notification-surface.ts';
 import { overlaySurface } from './overlay-surface.ts';
 import { permissionSurface } from './permission-surface.ts';
+import { pluginsSurface } from './plugins-surface.ts';
+import { activeSurface, remoteWorkSurface } from './remote-work-surface.ts';
 import { routinesSurface } from './routines-surface.ts';
 import { sessionWorkSurface } from './session-work-surface.ts';
 import { sideChatSurface } from './side-chat-surface.ts';
@@ -17,15 +22,21 @@ import { sideChatSurface } from './side-chat-surface.ts';
  * operations stand on the top level, under a key when they form a group. Built once for each page.
  */
 export const buildInternalApiSurface = (channels: Channels) => ({
+  ...activeSurface(channels),
   ...agentEventsSurface(channels),
   ...appearanceApiSurface(channels),
   ...applicationSurface(channels),
+  ...contentSurface(channels),
   documentEngine: buildDocumentEngineApiSurface(channels),
   ...firstStepsSurface(channels),
   mcp: mcpApiSurface(channels),
+  ...memorySurface(channels),
+  ...modelAccessSurface(channels),
   ...notificationSurface(channels),
   ...overlaySurface(channels),
   ...permissionSurface(channels),
+  ...pluginsSurface(channels),
+  remoteA2a: remoteWorkSurface(channels),
   ...routinesSurface(channels),
   ...sessionWorkSurface(channels),
   sideChat: sideChatSurface(channels),

@@ -1,9 +1,10 @@
 import { isRecord } from './is-record.ts';
+import { isPositiveSafeInteger } from './safe-integer.ts';
 
 // Programs that answer chat on the user's own plan instead of an API key. What windows, settings and the
 // model calls all need to know about them: which one is chosen, and what a round of it used.
 export const MAX_SUBSCRIPTION_RUNTIME_MODEL_ID_LENGTH = 200;
-export const SUBSCRIPTION_RUNTIME_IDS = ['codex', 'chatgpt-plan', 'kimi-code', 'grok-build', 'claude-code'] as const;
+export const SUBSCRIPTION_RUNTIME_IDS = ['codex', 'kimi-code', 'grok-build', 'claude-code', 'chatgpt-plan'] as const;
 export type SubscriptionRuntimeId = (typeof SUBSCRIPTION_RUNTIME_IDS)[number];
 
 export interface SubscriptionRuntimeSelection {
@@ -29,6 +30,20 @@ export interface TurnUsageRecord {
 
 export const isSubscriptionRuntimeId = (value: unknown): value is SubscriptionRuntimeId =>
   SUBSCRIPTION_RUNTIME_IDS.some((id) => id === value);
+
+/** Tells that a status is old. Whoever shows it asks for the new one. */
+export interface SubscriptionRuntimeStatusUpdatedEvent {
+  provider: SubscriptionRuntimeId;
+  revision: number;
+}
+
+export const isSubscriptionRuntimeStatusUpdatedEvent = (
+  value: unknown,
+): value is SubscriptionRuntimeStatusUpdatedEvent =>
+  isRecord(value) &&
+  Object.keys(value).length === 2 &&
+  isSubscriptionRuntimeId(value.provider) &&
+  isPositiveSafeInteger(value.revision);
 
 /** Only this runtime lets one request choose another model than the settings do. */
 export const subscriptionAcceptsModelOverride = (selection: SubscriptionRuntimeSelection): boolean =>

@@ -1,7 +1,11 @@
 // Channels of browser tabs and the browser workspace.
-export {};
+import type { CHANNELS } from '../channels.ts';
+import type { PaneSurface } from './side-chat.ts';
 
 declare module '../channel-map.ts' {
-  interface RequestMap {}
+  interface RequestMap {
+    /** The page or terminal that the user looks at: tools that name none mean it. */
+    [CHANNELS.surface.setActive]: { args: [surface: PaneSurface | null]; answer: unknown };
+  }
   interface EventMap {}
 }
