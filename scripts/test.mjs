@@ -2,7 +2,7 @@
 // `npm test -- src/main/files` runs only the tests below a path, `npm test -- types lint` only the steps named.
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, normalize } from 'node:path';
 import { ensurePackages, ensureSystem, filesBelow, nodeProgram, root, toolEnvironment } from './setup.mjs';
 
 if (!process.env.QOR_TEST_READY) {
@@ -23,22 +23,28 @@ const steps = {
   types: () => run('node', ['scripts/types.mjs']),
   lint: () => run('oxlint', ['--type-aware', 'src', 'test', 'scripts']),
   format: () => run('oxfmt', ['--check', 'src', 'test', 'scripts']),
-  unit: () => runTests([], testFiles('.test.ts', '.browser.test.ts')),
-  views: () => runTests(views, testFiles('.test.tsx')),
+  unit: () => runTests([], testFiles(isUnitTest)),
+  views: () => runTests(views, testFiles(isViewTest)),
   build: () => run('node', ['scripts/build.mjs']),
-  browser: () => runTests(['--test-concurrency=3'], testFiles('.browser.test.ts')),
+  browser: () => runTests(['--test-concurrency=3'], testFiles(isBrowserTest)),
 };
+
+// Tests of page code run beside a document, all others without one, and some in the real browser.
+const isBrowserTest = (file) => file.endsWith('.browser.test.ts');
+const isViewTest = (file) => !isBrowserTest(file) && /\.test\.tsx?$/.test(file) && file.startsWith(pageFolder);
+const isUnitTest = (file) => !isBrowserTest(file) && file.endsWith('.test.ts') && !file.startsWith(pageFolder);
+const pageFolder = join('src', 'ui');
 
 function run(program, args) {
   return spawnSync(program, args, { cwd: root, stdio: 'inherit' }).status === 0;
 }
 
-/** The test files with this ending and not the other, as a whole or below the paths that were asked for. */
-function testFiles(ending, not) {
+/** The test files of a kind, all of them or those below the paths that were asked for. */
+function testFiles(isWanted) {
   const places = paths.length > 0 ? paths : ['src', 'test'];
   return places
-    .flatMap((place) => (place.includes('.test.') ? [place] : filesBelow(place)))
-    .filter((file) => file.endsWith(ending) && !(not && file.endsWith(not)));
+    .flatMap((place) => (place.includes('.test.') ? [normalize(place)] : filesBelow(place)))
+    .filter(isWanted);
 }
 
 function runTests(options, files) {

@@ -70,7 +70,7 @@ for (const [name, senders, sender, admitted] of [
   test(`a request of ${name} is ${admitted ? 'answered' : 'refused and audited'}`, () => {
     const { ipc, ask, rows } = setUp();
     let ran = 0;
-    ipc.handle(ALERTS.listOpen, { senders }, () => ({ ok: true, ran: ++ran }));
+    ipc.handle(ALERTS.listOpen, { senders }, () => ({ ok: true, ran: ++ran }) as never);
     const answer = ask(sender, ALERTS.listOpen);
     assert.deepEqual(answer, admitted ? { ok: true, ran: 1 } : { ok: false, error: 'unauthorized-frame' });
     assert.equal(ran, admitted ? 1 : 0);
@@ -159,7 +159,7 @@ test('domains register in order, share the marketplace through their links, and 
           assert.deepEqual(context.getAppWindows(), [main]);
           context.handle(CHANNELS.app.info, {}, () => {
             links.gitMarketplace?.settingsChanged();
-            return { ok: true, late: (context as unknown as typeof services).late };
+            return { ok: true, late: (context as unknown as typeof services).late } as never;
           });
         },
       },
