@@ -1,4 +1,7 @@
 import { registerAppIpc } from './app/register-app-ipc.ts';
+import { registerAuditIpc } from './audit/register-audit-ipc.ts';
+import { registerDiagnosticsIpc } from './diagnostics/register-diagnostics-ipc.ts';
+import { registerUsageIpc } from './usage/register-usage-ipc.ts';
 import { registerChatIpc } from './chat/register-chat-ipc.ts';
 import { registerAttachIpc } from './attach/register-attach-ipc.ts';
 import { registerHomeDocsIpc } from './home-docs/register-home-docs-ipc.ts';
@@ -30,7 +33,7 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   mcp: notBuiltYet,
   prompts: registerPromptsIpc,
   homeDocs: registerHomeDocsIpc,
-  usage: notBuiltYet,
+  usage: registerUsageIpc,
   llm: registerLlmIpc,
   memory: notBuiltYet,
   starred: registerStarredIpc,
@@ -41,8 +44,8 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   pluginStudio: notBuiltYet,
   gitRuntime: notBuiltYet,
   gitMarketplace: notBuiltYet,
-  audit: notBuiltYet,
-  diagnostics: notBuiltYet,
+  audit: registerAuditIpc,
+  diagnostics: registerDiagnosticsIpc,
   security: notBuiltYet,
   permissions: notBuiltYet,
   judge: notBuiltYet,

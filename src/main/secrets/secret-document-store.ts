@@ -105,6 +105,10 @@ export class SecretDocumentStore {
     return !this.#cipher.isKnownUndecryptable(key, entry);
   }
 
+  keys(): string[] {
+    return [...this.#committed().document.entries.keys()];
+  }
+
   async get(key: string): Promise<string | null> {
     const entry = await this.#entry(key);
     return entry ? this.#cipher.reveal(key, entry) : null;

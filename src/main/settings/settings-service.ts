@@ -137,6 +137,12 @@ export class SettingsService {
     return this.#presetKeys.isUsable(key) && this.#secrets.has(key);
   }
 
+  /** All that is kept secret, for those who must make sure that it stands nowhere else. */
+  async readAllSecrets(): Promise<string[]> {
+    const values = await Promise.all(this.#secrets.keys().map((key) => this.#secrets.get(key).catch(() => null)));
+    return values.filter((value) => value !== null);
+  }
+
   async getSecret(key: string): Promise<string | null> {
     return this.#presetKeys.isUsable(key) ? this.#secrets.get(key) : null;
   }

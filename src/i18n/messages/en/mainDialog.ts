@@ -6,5 +6,7 @@ export default {
   'mainDialog.installLocalPluginTitle': 'Install a plugin from a folder',
   'mainDialog.installLocalPluginMessage': "Choose the folder that holds the plugin's manifest.",
   'mainDialog.exportConversationTitle': 'Export conversation',
+  'mainDialog.exportUsageTitle': 'Export usage',
+  'mainDialog.saveDiagnosticsTitle': 'Save diagnostics bundle',
   'mainDialog.unauthorizedFrame': 'This request came from a page that may not make it.',
 };
