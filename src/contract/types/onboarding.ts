@@ -2,6 +2,9 @@
 import type { CHANNELS } from '../channels.ts';
 import type { IpcResult } from '../ipc-result.ts';
 
+/** The tour that a new user is taken on. */
+export const FIRST_BOOT_SCENARIO_ID = 'first-boot';
+
 export interface TourState {
   completedScenarios: readonly string[];
   lastSeenScenario: string | null;
@@ -32,7 +35,7 @@ declare module '../channel-map.ts' {
     [CHANNELS.tour.dismiss]: { args: [scenario: { scenarioId: string }]; answer: IpcResult<{ state: TourState }> };
     [CHANNELS.tour.start]: { args: [scenario: { scenarioId: string }]; answer: IpcResult<{ scenarioId: string }> };
     [CHANNELS.onboarding.listPending]: {
-      args: [request: { locale?: string }];
+      args: [request?: { locale?: string }];
       answer: IpcResult<{ pending: OnboardingProposal[] }>;
     };
     [CHANNELS.onboarding.answer]: {

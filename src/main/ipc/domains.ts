@@ -7,6 +7,7 @@ import { registerAttachIpc } from './attach/register-attach-ipc.ts';
 import { registerHomeDocsIpc } from './home-docs/register-home-docs-ipc.ts';
 import { registerHostIpc } from './host/register-host-ipc.ts';
 import { registerLlmIpc } from './llm/register-llm-ipc.ts';
+import { registerOnboardingIpc } from './onboarding/register-onboarding-ipc.ts';
 import { registerPromptsIpc } from './prompts/register-prompts-ipc.ts';
 import { registerSettingsIpc } from './settings/register-settings-ipc.ts';
 import { registerShellIpc } from './shell/register-shell-ipc.ts';
@@ -26,7 +27,7 @@ const notBuiltYet = undefined;
  */
 export const domains: Readonly<Record<DomainName, DomainRegistration | undefined>> = {
   settings: registerSettingsIpc,
-  onboarding: notBuiltYet,
+  onboarding: registerOnboardingIpc,
   chat: registerChatIpc,
   sideChat: registerSideChatIpc,
   plugins: notBuiltYet,

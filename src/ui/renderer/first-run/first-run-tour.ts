@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react';
 import { Emitter } from '../../../shared/event.ts';
 import { LLM_VENDORS } from '../../../shared/models/vendors.ts';
 import type { QorApi } from '../qor-api.ts';
-import { FIRST_BOOT_SCENARIO_ID } from '../shell/default-tour-scenarios.ts';
+import { FIRST_BOOT_SCENARIO_ID } from '../../../contract/types/onboarding.ts';
 import type { TourEnd } from '../shell/tour-store.ts';
 import { useWindowService } from '../shell/window-services.ts';
 

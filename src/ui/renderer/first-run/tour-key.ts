@@ -1,7 +1,7 @@
 import { matchesShortcut } from '../hooks/shortcut-store.ts';
 import { blockingOverlaySelector } from '../kit/test-ids.ts';
 import type { QorApi } from '../qor-api.ts';
-import { FIRST_BOOT_SCENARIO_ID } from '../shell/default-tour-scenarios.ts';
+import { FIRST_BOOT_SCENARIO_ID } from '../../../contract/types/onboarding.ts';
 
 /** The user can see the tour again at any time, except while something else waits for an answer. */
 export function followTourKey(tour: Pick<QorApi['tour'], 'start'>): () => void {

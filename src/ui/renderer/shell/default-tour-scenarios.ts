@@ -1,3 +1,4 @@
+import { FIRST_BOOT_SCENARIO_ID } from '../../../contract/types/onboarding.ts';
 import { t } from '../../../i18n/runtime.ts';
 import type { ShortcutId } from '../../../shared/shortcuts.ts';
 
@@ -19,8 +20,6 @@ export interface TourScenario {
   title: string;
   steps: readonly TourStep[];
 }
-
-export const FIRST_BOOT_SCENARIO_ID = 'first-boot';
 
 const anchor = (name: string) => `[data-tour-anchor="${name}"]`;
 

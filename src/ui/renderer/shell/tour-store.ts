@@ -1,6 +1,6 @@
 import type { IpcResult } from '../../../contract/ipc-result.ts';
 import { Emitter } from '../../../shared/event.ts';
-import { FIRST_BOOT_SCENARIO_ID } from './default-tour-scenarios.ts';
+import { FIRST_BOOT_SCENARIO_ID } from '../../../contract/types/onboarding.ts';
 
 declare module './window-services.ts' {
   interface WindowServices {
