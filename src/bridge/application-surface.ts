@@ -1,6 +1,8 @@
 import { CHANNELS } from '../contract/app-contract.ts';
 import type { AppUpdateState, BootstrapStatus } from '../contract/types/app.ts';
 import type { HtmlPreviewRequest } from '../contract/types/window.ts';
+import type { Announcement } from '../shared/announcement.ts';
+import { MARKETPLACE } from '../shared/ipc-channels.ts';
 import type { Channels } from './channels.ts';
 import { ipcUserKeyboardIntent } from './user-intent.ts';
 
@@ -19,6 +21,8 @@ export const applicationSurface = ({ invoke, subscribe }: Channels) => ({
   downloadAppUpdate: () => invoke(update.downloadNow),
   installAppUpdate: () => invoke(update.installNow),
   skipAppUpdate: () => invoke(update.skipVersion),
+  onMarketplaceAnnouncements: (handler: (announcements: readonly Announcement[]) => void) =>
+    subscribe(MARKETPLACE.announcements, handler),
   onBootstrapStatus: (handler: (status: BootstrapStatus) => void) => subscribe(bootstrap.status, handler),
   getBootstrapStatus: () => invoke(bootstrap.statusGet),
   retryBootstrap: () => invoke(bootstrap.retry),

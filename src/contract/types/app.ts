@@ -1,4 +1,6 @@
 // Channels of the application, its updates and its notices.
+import type { Announcement } from '../../shared/announcement.ts';
+import type { MARKETPLACE } from '../../shared/ipc-channels.ts';
 import type { CHANNELS } from '../channels.ts';
 import type { IpcResult } from '../ipc-result.ts';
 
@@ -75,6 +77,7 @@ declare module '../channel-map.ts' {
     [CHANNELS.notification.toast]: NotificationRecord;
     [CHANNELS.notification.clicked]: unknown;
     [CHANNELS.update.state]: AppUpdateState;
+    [MARKETPLACE.announcements]: readonly Announcement[];
     [CHANNELS.bootstrap.status]: BootstrapStatus;
     [CHANNELS.view.activate]: ViewActivation | undefined;
   }
