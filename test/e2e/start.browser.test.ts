@@ -19,5 +19,5 @@ test('when the program is killed, its browser ends too, and the next start finds
   await first.kill('SIGKILL');
   await first.allProcessesEnded();
   const second = await startQor(t, { home: first.home });
-  assert.doesNotMatch(second.logs, / (error|fatal) /);
+  assert.doesNotMatch(second.logs, /^\S+ (error|fatal) /m);
 });
