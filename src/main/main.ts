@@ -15,11 +15,18 @@ import { resolveHeadlessUserDataDir } from './headless/user-data-dir.ts';
 import { runHomePreconditions } from './home/home-preconditions.ts';
 import { pagesPath, projectRoot, runtimeAssetPath } from './host-resources/runtime-paths.ts';
 import { registerIpcHandlers } from './ipc/register-ipc.ts';
+import { claimHomeOrHandOver, linkAmong, receiveLaunches } from './links/launches.ts';
+import { handleQorUri, openMarketplaceLinksWith } from './links/handle-qor-uri.ts';
+import { showMarketplaceLink } from './links/show-marketplace-link.ts';
 import { endHost, quitOnSignals, shutDownBeforeQuit } from './lifecycle/end-host.ts';
 import { isShuttingDown, publishHostServices } from './lifecycle/shutdown-state.ts';
 import { createLogger } from './logging/logger.ts';
+import { keepApplicationMenu } from './menus/menu-keys.ts';
 import { APP_VERSION } from './release/app-version.ts';
 import { openDesktopSecretEncryption } from './secrets/desktop-key.ts';
+import { settingsFilePath } from './settings/settings-file.ts';
+import { createDesktopStartup } from './startup-launch/desktop-startup.ts';
+import { showProviderSettingsStartupError } from './startup-launch/provider-settings-error.ts';
 import { appWindows, lastFocusedAppWindow, mainWindow, onAppWindowClosed } from './windows/app-windows.ts';
 import { configureAppZoom } from './windows/app-zoom.ts';
 import { CrashReload } from './windows/crash-reload.ts';
@@ -61,7 +68,12 @@ function createShell(): { shell: DesktopShell; previewWindows: PreviewWindows } 
 }
 
 async function start(): Promise<void> {
-  const homeOutcome = await runHomePreconditions();
+  const link = linkAmong(process.argv.slice(2));
+  const homeOutcome = await claimHomeOrHandOver(runHomePreconditions, link);
+  if (!homeOutcome) return shell.exit(0); // the running application has taken over
+  await receiveLaunches(takeLaunch);
+  if (link) void handleQorUri(link);
+  void startup.registerProtocolClient();
   const [{ encryption }] = await Promise.all([
     openDesktopSecretEncryption(),
     shell.start({ headless: isHeadless }),
@@ -77,6 +89,7 @@ async function start(): Promise<void> {
       about: shell,
       fileOpener: shell.system,
       previewWindows,
+      startup,
       ...createPageWindowServices(shell),
     },
   });
@@ -90,6 +103,7 @@ async function start(): Promise<void> {
     admitGuest: () => false, // nobody can vouch for one yet
   };
   const window = await createMainWindow(windowNeeds, { showBootstrapSplash: true });
+  if (await startup.wasOpenedAsHidden()) window.hide();
   if (isTest) (await import('./windows/test-driver.ts')).offerPagesToParent();
 
   const services = await bootstrapApplication(
@@ -117,13 +131,24 @@ async function start(): Promise<void> {
   crashReload.beginServing();
   await waitForMinimumBootstrapSplash();
   await loadInterface(window);
+  void services.prepareRelease();
   const openWindow = () => createMainWindow(windowNeeds);
   configureNativeWindowCoordinator({
     showOrCreateMainWindow: async () => (lastFocusedAppWindow() ?? mainWindow() ?? (await openWindow())).show(),
     openNewMainWindow: openWindow,
-    refreshNativeChrome: () => {}, // there is no menu bar and no tray to bring up to date
+    refreshNativeChrome: keepApplicationMenu(shell, services),
   });
   reopenAfterBrowserCrash(shell, openWindow);
+  startup.applyShortcutSettings(services.settingsService.get('shortcuts'));
+  await openMarketplaceLinksWith(showMarketplaceLink);
+}
+
+/** The user has started Qor once more, and means this one. Only while it ends does the new one wait for its turn. */
+function takeLaunch(link: string | undefined): boolean {
+  if (link) void handleQorUri(link);
+  if (isShuttingDown()) return link !== undefined;
+  (lastFocusedAppWindow() ?? mainWindow())?.show();
+  return true;
 }
 
 // Everything that the user has open lives on in this process: only its windows are gone.
@@ -150,6 +175,7 @@ function reopenAfterBrowserCrash(shell: DesktopShell, openWindow: () => Promise<
 let isReopening = false;
 
 const { shell, previewWindows } = createShell();
+const startup = createDesktopStartup(isPackaged);
 shutDownBeforeQuit(shell, () => endHost({ reason: 'before-quit', exitOnTimeout: true }));
 quitOnSignals(() => shell.quit());
 // Without a window nothing could open one again. A browser that crashed has closed them all, and tells it next.
@@ -159,6 +185,8 @@ start().catch(async (error: unknown) => {
   if (isShuttingDown()) return; // the user left during the start
   if (error instanceof CodedError) log.fatal(error.message);
   else log.fatal(serializeBootstrapFailure(error), 'Qor could not start');
+  const { locale } = Intl.DateTimeFormat().resolvedOptions();
+  await showProviderSettingsStartupError(error, settingsFilePath(), locale, shell.showError.bind(shell));
   await endHost({ reason: 'boot-failed', exitOnTimeout: true });
   shell.exit(1);
 });

@@ -22,6 +22,7 @@ import { conversation } from './slots/conversation.ts';
 import { workBoard } from './slots/work-board.ts';
 import { alerts } from './slots/alerts.ts';
 import { serviceClient } from './slots/service-client.ts';
+import { release } from './slots/release.ts';
 import { remoteA2a } from './slots/remote-a2a.ts';
 import { remoteSurfaces } from './slots/remote-surfaces.ts';
 import { workspaceRoots } from './slots/workspace-roots.ts';
@@ -53,6 +54,7 @@ export const modules: readonly CompositionModule[] = [
   workBoard,
   alerts,
   serviceClient,
+  release,
   remoteA2a,
   remoteSurfaces,
   workspaceRoots,

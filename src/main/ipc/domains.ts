@@ -4,6 +4,7 @@ import { registerDiagnosticsIpc } from './diagnostics/register-diagnostics-ipc.t
 import { registerUsageIpc } from './usage/register-usage-ipc.ts';
 import { registerChatIpc } from './chat/register-chat-ipc.ts';
 import { registerAttachIpc } from './attach/register-attach-ipc.ts';
+import { registerDevIpc } from './dev/register-dev-ipc.ts';
 import { registerHomeDocsIpc } from './home-docs/register-home-docs-ipc.ts';
 import { registerHostIpc } from './host/register-host-ipc.ts';
 import { registerLlmIpc } from './llm/register-llm-ipc.ts';
@@ -13,6 +14,9 @@ import { registerSettingsIpc } from './settings/register-settings-ipc.ts';
 import { registerShellIpc } from './shell/register-shell-ipc.ts';
 import { registerSideChatIpc } from './side-chat/register-side-chat-ipc.ts';
 import { registerStarredIpc } from './starred/register-starred-ipc.ts';
+import { registerTelemetryIpc } from './telemetry/register-telemetry-ipc.ts';
+import { registerUpdateIpc } from './update/register-update-ipc.ts';
+import { registerNativeMenuIpc } from './ui-menus/register-native-menu-ipc.ts';
 import { registerWindowIpc } from './window/register-window-ipc.ts';
 import { registerWorkspaceIpc } from './workspace/register-workspace-ipc.ts';
 import type { DomainLinks, DomainName, IpcHandlerContext } from './register-ipc.ts';
@@ -55,11 +59,11 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   sessionTasks: notBuiltYet,
   sessionGoal: notBuiltYet,
   app: registerAppIpc,
-  update: notBuiltYet,
+  update: registerUpdateIpc,
   bootstrap: notBuiltYet,
   runtime: notBuiltYet,
   notification: notBuiltYet,
-  telemetry: notBuiltYet,
+  telemetry: registerTelemetryIpc,
   shell: registerShellIpc,
   host: registerHostIpc,
   workApprovals: notBuiltYet,
@@ -68,7 +72,7 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   preview: notBuiltYet,
   documentEngine: notBuiltYet,
   workspace: registerWorkspaceIpc,
-  nativeMenus: notBuiltYet,
+  nativeMenus: registerNativeMenuIpc,
   attach: registerAttachIpc,
   terminal: notBuiltYet,
   browser: notBuiltYet,
@@ -78,5 +82,5 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   tailnetSharing: notBuiltYet,
   tailnetObserver: notBuiltYet,
   telegramConnection: notBuiltYet,
-  development: notBuiltYet,
+  development: registerDevIpc,
 };

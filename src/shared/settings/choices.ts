@@ -61,6 +61,8 @@ export const DEFAULT_PRIVACY: Readonly<PrivacySettings> = Object.freeze({ piiRed
 
 export interface UpdateSettings {
   autoCheckEnabled: boolean;
+  /** The user has seen this version offered and does not want it. */
+  skippedVersion?: string;
 }
 export const DEFAULT_UPDATES: Readonly<UpdateSettings> = Object.freeze({ autoCheckEnabled: true });
 

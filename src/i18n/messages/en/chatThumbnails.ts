@@ -1,0 +1,3 @@
+export default {
+  'chatThumbnails.title': 'Results of routines',
+};

@@ -1,0 +1,3 @@
+export default {
+  'llmTab.cliDefaultModel': 'Default model',
+};

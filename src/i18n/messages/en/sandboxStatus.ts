@@ -1,0 +1,15 @@
+export default {
+  'sandboxStatus.queryFailed': 'Sandbox state unknown',
+  'sandboxStatus.retry': 'Try again',
+  'sandboxStatus.checking': 'Checking the sandbox…',
+  'sandboxStatus.off': 'No sandbox: {reason}',
+  'sandboxStatus.unsupported': 'not supported on this system',
+  'sandboxStatus.disabled': 'turned off',
+  'sandboxStatus.shellUnavailable': 'it cannot hold shell commands here',
+  'sandboxStatus.unavailable': 'not available',
+  'sandboxStatus.extensionChecking': 'Checking the isolation of extensions…',
+  'sandboxStatus.extensionUnavailable': 'Extensions are not isolated ({readiness})',
+  'sandboxStatus.causePlatformUnsupported': 'this system has none',
+  'sandboxStatus.causeWindowsSetup': 'it has to be set up first',
+  'sandboxStatus.causeNotContained': 'shell commands would not be held by it',
+};

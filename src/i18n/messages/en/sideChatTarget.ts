@@ -1,0 +1,4 @@
+export default {
+  'sideChatTarget.label': 'This chat is about',
+  'sideChatTarget.remove': 'Remove',
+};

@@ -1,0 +1,3 @@
+export default {
+  'useStatusBarVendor.notConfigured': 'No model',
+};

@@ -1,0 +1,3 @@
+export default {
+  'chatThumbnails.title': '루틴 결과',
+};

@@ -1,0 +1,3 @@
+export default {
+  'llmTab.cliDefaultModel': '기본 모델',
+};

@@ -1,0 +1,15 @@
+export default {
+  'sandboxStatus.queryFailed': '샌드박스 상태 알 수 없음',
+  'sandboxStatus.retry': '다시 시도',
+  'sandboxStatus.checking': '샌드박스 확인 중…',
+  'sandboxStatus.off': '샌드박스 없음: {reason}',
+  'sandboxStatus.unsupported': '이 시스템에서 지원되지 않음',
+  'sandboxStatus.disabled': '꺼져 있음',
+  'sandboxStatus.shellUnavailable': '여기서는 셸 명령을 격리할 수 없음',
+  'sandboxStatus.unavailable': '사용할 수 없음',
+  'sandboxStatus.extensionChecking': '확장 프로그램 격리 확인 중…',
+  'sandboxStatus.extensionUnavailable': '확장 프로그램이 격리되지 않음 ({readiness})',
+  'sandboxStatus.causePlatformUnsupported': '이 시스템에서 지원되지 않음',
+  'sandboxStatus.causeWindowsSetup': '먼저 설정해야 함',
+  'sandboxStatus.causeNotContained': '셸 명령을 격리할 수 없음',
+};

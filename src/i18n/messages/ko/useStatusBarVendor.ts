@@ -1,0 +1,3 @@
+export default {
+  'useStatusBarVendor.notConfigured': '모델 없음',
+};
