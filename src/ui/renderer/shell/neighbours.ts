@@ -3,7 +3,6 @@ import type { WindowServices } from './window-services.ts';
 // The stores of other parts of the window that the frame works with. Each is asked for when it is needed, since some come
 // later in the row of services. One that declares its own service takes its row out of here.
 export interface Neighbours {
-  refreshPluginAuthStatus: (pluginId: string) => unknown;
   approvals: { subscribe: (listener: () => void) => () => void; getSnapshot: () => readonly { sessionId?: string }[] };
   /** Which view draws the requests of a conversation. */
   claims: {

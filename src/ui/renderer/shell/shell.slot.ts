@@ -6,7 +6,6 @@ import { patchSettings } from '../hooks/patch-settings.ts';
 import { ConversationActions } from './conversation-actions.ts';
 import { LayoutKeeper, paneStateOf, restoreMainLayout, surfacesOf } from './layout-keeper.ts';
 import { MainSurfaces } from './main-surfaces.ts';
-import { neighboursOf } from './neighbours.ts';
 import { PaneLayout } from './pane-layout.ts';
 import { PluginViewNavigation } from './plugin-view-navigation.ts';
 import { type PluginBridge, PluginViews } from './plugin-views.ts';
@@ -18,7 +17,6 @@ import type { WindowServices } from './window-services.ts';
 
 function createShell(services: WindowServices): Partial<WindowServices> {
   const { api, startSettings, browserTabs: pages, chatGroups } = services;
-  const others = neighboursOf(services);
   const { system } = startSettings;
   const restored = restoreMainLayout(system.mainLayout);
 
@@ -58,7 +56,7 @@ function createShell(services: WindowServices): Partial<WindowServices> {
       if (!callPluginMethod) throw new Error('This window cannot reach plugins.');
       return callPluginMethod(...call);
     },
-    refreshAuthStatus: (pluginId) => others.refreshPluginAuthStatus?.(pluginId),
+    refreshAuthStatus: (pluginId) => services.pluginAuth?.refresh(pluginId),
     activeView,
     setActiveView,
     pushError: (message) => notify('error', message),
