@@ -25,19 +25,19 @@ export type SettingsNeeds = Omit<EffectsNeeds & SubscriptionNeeds & UpdateNeeds,
 export function registerSettingsIpc(context: SettingsNeeds, links: DomainLinks): void {
   const { handle, settingsService } = context;
   const effects = new SettingsEffects(context);
-  const record = subscriptionRecorder(context.auditLogger);
+  const recordSubscriptionOperation = subscriptionRecorder(context.auditLogger);
   links.settingsEffects = effects;
 
   const updateLinks = {
     effects,
     marketplaceSettingsChanged: () => links.gitMarketplace?.settingsChanged(),
     recordRefusedRuntimeChange: () =>
-      record('direct-settings-update', 'invalid', 'rejected', 'subscription-operation-failed'),
+      recordSubscriptionOperation('direct-settings-update', 'invalid', 'rejected', 'subscription-operation-failed'),
   };
   handle(CHANNELS.settings.get, {}, () => settingsService.getAll());
   handle(CHANNELS.settings.update, {}, (sender, change) => updateSettings(context, updateLinks, sender, change));
   handle(CHANNELS.settings.envForcedSettings, {}, () => envForcedSettingsPaths());
   registerKeyRequests(context, effects);
   registerModelListRequest(context);
-  registerSubscriptionRequests(context, effects, record);
+  registerSubscriptionRequests(context, effects, recordSubscriptionOperation);
 }
