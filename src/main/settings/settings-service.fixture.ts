@@ -1,7 +1,7 @@
 import type { SecretEncryption } from '../secrets/secret-encryption.ts';
 import { SettingsService } from './settings-service.ts';
 
-const encryption: SecretEncryption = {
+export const testEncryption: SecretEncryption = {
   isAsyncEncryptionAvailable: async () => true,
   getSelectedStorageBackend: () => 'test_keyring',
   encryptStringAsync: async (text) => Buffer.from(text).reverse(),
@@ -10,4 +10,4 @@ const encryption: SecretEncryption = {
 
 /** The real service over a folder of the test. */
 export const openSettings = (home: string): SettingsService =>
-  new SettingsService({ userDataPath: home, encryption, appVersion: '0.1.0', systemLocale: 'en' });
+  new SettingsService({ userDataPath: home, encryption: testEncryption, appVersion: '0.1.0', systemLocale: 'en' });

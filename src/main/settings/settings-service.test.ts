@@ -7,14 +7,8 @@ import { providerPresetSecretKey } from '../../shared/models/provider-preset.ts'
 import { setQorHomeConfigurationRefusedAtBoot } from '../home/home-refusal.ts';
 import type { SecretEncryption } from '../secrets/secret-encryption.ts';
 import { readSettingsDocument, withSettingsFileLock, writeSettingsFile } from './settings-file.ts';
+import { testEncryption } from './settings-service.fixture.ts';
 import { SettingsService } from './settings-service.ts';
-
-const encryption: SecretEncryption = {
-  isAsyncEncryptionAvailable: async () => true,
-  getSelectedStorageBackend: () => 'test_keyring',
-  encryptStringAsync: async (text) => Buffer.from(text).reverse(),
-  decryptStringAsync: async (bytes) => ({ shouldReEncrypt: false, result: Buffer.from(bytes).reverse().toString() }),
-};
 
 function openHome(t: TestContext) {
   const home = mkdtempSync(join(tmpdir(), 'qor-settings-'));
@@ -25,7 +19,7 @@ function openHome(t: TestContext) {
     start: (changes: Partial<SecretEncryption> = {}) =>
       new SettingsService({
         userDataPath: home,
-        encryption: { ...encryption, ...changes },
+        encryption: { ...testEncryption, ...changes },
         appVersion: '0.1.0',
         systemLocale: 'en',
       }),
