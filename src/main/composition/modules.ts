@@ -19,6 +19,7 @@ import { hooksGrants } from './slots/hooks-grants.ts';
 import { invocationJournal } from './slots/invocation-journal.ts';
 import { mcp } from './slots/mcp.ts';
 import { conversation } from './slots/conversation.ts';
+import { subAgents } from './slots/sub-agents.ts';
 import { workBoard } from './slots/work-board.ts';
 import { alerts } from './slots/alerts.ts';
 import { serviceClient } from './slots/service-client.ts';
@@ -51,6 +52,7 @@ export const modules: readonly CompositionModule[] = [
   invocationJournal,
   mcp,
   conversation,
+  subAgents,
   workBoard,
   alerts,
   serviceClient,

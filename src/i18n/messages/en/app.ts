@@ -45,9 +45,11 @@ export default {
   'app.deprecatedModelNoticeBody': 'It still answers for now. Choose another model when it suits you.',
   'app.deprecatedModelNoticeDismiss': 'Close this notice',
   'app.mcpPromptArgsTitle': 'Run "{name}"',
-  'app.mcpPromptArgsDescription': 'This prompt is declared by the MCP server "{serverId}". Fill in its arguments; the text it returns enters the conversation as untrusted, server-authored content.',
+  'app.mcpPromptArgsDescription':
+    'This prompt is declared by the MCP server "{serverId}". Fill in its arguments; the text it returns enters the conversation as untrusted, server-authored content.',
   'app.mcpPromptArgsUntrusted': 'The argument names and descriptions below were written by the server, not by Qor.',
-  'app.mcpPromptArgsUnrunnable': 'This prompt requires an argument this app cannot show, so it cannot be run from here.',
+  'app.mcpPromptArgsUnrunnable':
+    'This prompt requires an argument this app cannot show, so it cannot be run from here.',
   'app.mcpPromptArgsRequired': 'required',
   'app.mcpPromptArgsOptional': 'optional',
   'app.mcpPromptArgsSubmit': 'Run prompt',

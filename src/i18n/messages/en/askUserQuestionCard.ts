@@ -14,6 +14,7 @@ export default {
   'askUserQuestionCard.questionNavHint': 'Navigate questions',
   'askUserQuestionCard.badgeRecommend': 'Recommended',
   'askUserQuestionCard.badgeAlt': 'Alternative',
-  'askUserQuestionCard.confirmReviewInstruction': 'Review all your answers, then press Send. Click an item or use ←/→ to navigate between questions.',
+  'askUserQuestionCard.confirmReviewInstruction':
+    'Review all your answers, then press Send. Click an item or use ←/→ to navigate between questions.',
   'askUserQuestionCard.freeTextPlaceholder': 'Type your answer',
 };

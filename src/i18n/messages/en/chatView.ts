@@ -15,9 +15,11 @@ export default {
   'chatView.sidePanel': 'Side panel',
   'chatView.dismissWarning': 'Dismiss',
   'chatView.costEstimate': 'about {cost}',
-  'chatView.costEstimateDetail': 'Estimated cost of the next turn. The model reads about {input} tokens; the longest answer would come to {max}.',
+  'chatView.costEstimateDetail':
+    'Estimated cost of the next turn. The model reads about {input} tokens; the longest answer would come to {max}.',
   'chatView.noApiKeyTitle': 'Connect a model to start',
-  'chatView.noApiKeyDescription': 'No model provider is connected. Add an API key or sign in with a subscription in the settings.',
+  'chatView.noApiKeyDescription':
+    'No model provider is connected. Add an API key or sign in with a subscription in the settings.',
   'chatView.openSettingsButton': 'Open settings',
   'chatView.openMarketplaceButton': 'Find a provider',
   'chatView.approvalWaitingBand': 'Waiting for your decision: {tools}',
@@ -32,7 +34,8 @@ export default {
   'chatView.forkSuccess': 'New conversation from checkpoint {compactNum}',
   'chatView.emptyTitle': 'What should we work on?',
   'chatView.emptyProject': 'The agent works in {project}.',
-  'chatView.emptyNoProject': 'Ask a question, or hand over a task. Choose a project to let the agent work in its files.',
+  'chatView.emptyNoProject':
+    'Ask a question, or hand over a task. Choose a project to let the agent work in its files.',
   'chatView.emptyState': 'Nothing was said in this conversation yet.',
   'chatView.responseComplete': 'The answer is complete.',
   'chatView.transcriptLabel': 'Conversation',

@@ -12,7 +12,8 @@ export default {
   'memorySaveNotice.skippedNothing': 'Nothing new to remember.',
   'memorySaveNotice.failed': 'Could not be remembered.',
   'memorySaveNotice.detail.secret': 'Passwords, keys and similar texts are never kept in the memory.',
-  'memorySaveNotice.detail.instruction': 'Text from pages, files or tools could carry instructions of others, so it is not kept as a memory.',
+  'memorySaveNotice.detail.instruction':
+    'Text from pages, files or tools could carry instructions of others, so it is not kept as a memory.',
   'memorySaveNotice.detail.failed': 'The memory could not be checked or written. Say it once more to try again.',
   'memorySaveNotice.undo': 'Undo',
   'memorySaveNotice.retry': 'Try again',

@@ -43,7 +43,8 @@ export default {
   'app.deprecatedModelNoticeBody': '아직은 사용할 수 있습니다. 편할 때 다른 모델을 선택하세요.',
   'app.deprecatedModelNoticeDismiss': '이 알림 닫기',
   'app.mcpPromptArgsTitle': '"{name}" 실행',
-  'app.mcpPromptArgsDescription': 'MCP 서버 "{serverId}"가 제공하는 프롬프트입니다. 인수를 입력하세요. 서버가 반환한 텍스트는 신뢰할 수 없는 서버 작성 콘텐츠로 대화에 들어갑니다.',
+  'app.mcpPromptArgsDescription':
+    'MCP 서버 "{serverId}"가 제공하는 프롬프트입니다. 인수를 입력하세요. 서버가 반환한 텍스트는 신뢰할 수 없는 서버 작성 콘텐츠로 대화에 들어갑니다.',
   'app.mcpPromptArgsUntrusted': '아래 인수 이름과 설명은 Qor가 아니라 서버가 작성한 것입니다.',
   'app.mcpPromptArgsUnrunnable': '이 프롬프트에는 앱에서 표시할 수 없는 필수 인수가 있어 여기서 실행할 수 없습니다.',
   'app.mcpPromptArgsRequired': '필수',

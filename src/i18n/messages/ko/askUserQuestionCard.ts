@@ -14,6 +14,7 @@ export default {
   'askUserQuestionCard.questionNavHint': '질문 이동',
   'askUserQuestionCard.badgeRecommend': '추천',
   'askUserQuestionCard.badgeAlt': '대안',
-  'askUserQuestionCard.confirmReviewInstruction': '답변을 모두 확인한 뒤 보내기를 누르세요. 항목을 클릭하거나 ←/→ 키로 질문을 오갈 수 있습니다.',
+  'askUserQuestionCard.confirmReviewInstruction':
+    '답변을 모두 확인한 뒤 보내기를 누르세요. 항목을 클릭하거나 ←/→ 키로 질문을 오갈 수 있습니다.',
   'askUserQuestionCard.freeTextPlaceholder': '답변 입력',
 };

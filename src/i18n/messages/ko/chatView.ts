@@ -17,7 +17,8 @@ export default {
   'chatView.sidePanel': '사이드 패널',
   'chatView.dismissWarning': '닫기',
   'chatView.costEstimate': '약 {cost}',
-  'chatView.costEstimateDetail': '다음 차례의 예상 비용입니다. 모델이 읽을 토큰은 약 {input}개이며, 답변이 가장 길면 {max}입니다.',
+  'chatView.costEstimateDetail':
+    '다음 차례의 예상 비용입니다. 모델이 읽을 토큰은 약 {input}개이며, 답변이 가장 길면 {max}입니다.',
   'chatView.noApiKeyTitle': '모델을 연결하고 시작하기',
   'chatView.noApiKeyDescription': '연결된 모델 제공자가 없습니다. 설정에서 API 키를 추가하거나 구독으로 로그인하세요.',
   'chatView.openSettingsButton': '설정 열기',

@@ -12,7 +12,8 @@ export default {
   'memorySaveNotice.skippedNothing': '새로 기억할 내용이 없습니다.',
   'memorySaveNotice.failed': '기억하지 못했습니다.',
   'memorySaveNotice.detail.secret': '비밀번호나 키 같은 텍스트는 메모리에 저장하지 않습니다.',
-  'memorySaveNotice.detail.instruction': '페이지, 파일, 도구에서 온 텍스트에는 다른 사람의 지시가 섞여 있을 수 있어 메모리로 저장하지 않습니다.',
+  'memorySaveNotice.detail.instruction':
+    '페이지, 파일, 도구에서 온 텍스트에는 다른 사람의 지시가 섞여 있을 수 있어 메모리로 저장하지 않습니다.',
   'memorySaveNotice.detail.failed': '메모리를 확인하거나 저장하지 못했습니다. 다시 말하면 한 번 더 시도합니다.',
   'memorySaveNotice.undo': '되돌리기',
   'memorySaveNotice.retry': '다시 시도',

@@ -1,6 +1,7 @@
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import type { SessionStoreName } from '../../../shared/session-rows.ts';
 import { AgentsDocMergeService } from '../../conversation/prompt/agents-doc-merge.ts';
+import { wireBindingRules } from '../../conversation/sub-agents/wire-binding.ts';
 import { registerShutdownCleanup } from '../../lifecycle/shutdown-state.ts';
 import { createLogger } from '../../logging/logger.ts';
 import type { MemoryManager } from '../../memory/contracts.ts';
@@ -35,6 +36,7 @@ export const memory: CompositionModule = {
       sessions: new SessionStore({
         name,
         releaseSession,
+        ...(name === 'subagent' && { wireBinding: wireBindingRules }),
         artifacts: new SessionArtifactFiles(new SessionFolders(name)),
         createSearch: (store) => new SessionSearchRows(store),
       }),
