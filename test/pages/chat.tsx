@@ -3,12 +3,13 @@ import { createRoot } from 'react-dom/client';
 import '../../src/ui/renderer/theme/theme.css';
 import type { TranscriptDisplayMessage } from '../../src/contract/types/chat.ts';
 import { DEFAULT_SETTINGS } from '../../src/shared/app-settings.ts';
+import { installModelCatalog, type ModelCatalog } from '../../src/shared/models/catalog.ts';
 import { requireQorApi } from '../../src/ui/renderer/qor-api.ts';
 import { foundSlots } from '../../src/ui/renderer/shell/found-slots.ts';
 import { MainWindowRoot } from '../../src/ui/renderer/shell/main-window-root.tsx';
 import { SlotListsContext } from '../../src/ui/renderer/shell/slot-lists.ts';
 import { createWindowServices, WindowServicesContext } from '../../src/ui/renderer/shell/window-services.ts';
-import { installFakeHost } from '../fake-host.ts';
+import { type FakeAnswers, installFakeHost } from '../fake-host.ts';
 
 const said = (role: 'user' | 'assistant', content: string, index: number) =>
   ({ role, content, index, messageId: `${role}-${index}`, createdAt: 1 }) as unknown as TranscriptDisplayMessage;
@@ -33,9 +34,19 @@ const stored = (sessionId: string) => ({
   messages: conversations.get(sessionId) ?? [],
 });
 
+/** Parts of the host that have nothing to say here. */
+const quiet: FakeAnswers = {
+  'qor:host:plugin-theme-notify': () => ({ ok: true }),
+  'qor:chat:sessions': () => ({ sidebar: { rows: [], hiddenRoots: {}, hasArchived: false, visibleSurfaceIds: [] } }),
+  'qor:chat:get-turn-review': () => ({ ok: false, error: 'turn-review-unavailable' }),
+  'qor:ask-user-question:pending': () => [],
+  'qor:settings:has-api-key': () => true,
+  'qor:starred:list': () => [],
+};
+
 let streamId = 0;
 const { fire } = installFakeHost({
-  'qor:host:plugin-theme-notify': () => ({ ok: true }),
+  ...quiet,
   'qor:settings:update': () => DEFAULT_SETTINGS,
   'qor:chat:get-history': () => {
     check('history');
@@ -70,6 +81,7 @@ const { fire } = installFakeHost({
   },
 });
 
+installModelCatalog({ schemaVersion: 1, providers: {} } as unknown as ModelCatalog);
 const services = createWindowServices({ api: requireQorApi(), startSettings: DEFAULT_SETTINGS }, foundSlots.services);
 Object.assign(page, { services });
 createRoot(document.querySelector('#root')!).render(

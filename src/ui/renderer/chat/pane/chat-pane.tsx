@@ -1,194 +1,253 @@
-import { type KeyboardEvent, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
-import { MAIN_CHAT_GROUP_ID } from '../../../../contract/app-contract.ts';
+import { type KeyboardEvent, type ReactNode, use, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
+import { createPortal } from 'react-dom';
+import type { RewindMode } from '../../../../contract/types/chat.ts';
 import { deriveSessionTitle } from '../../../../shared/session-title.ts';
-import { formatIpcError } from '../../format-ipc-error.ts';
+import type { TranscriptEntries } from '../../../../shared/transcript-entries.ts';
 import { matchesShortcut } from '../../hooks/shortcut-store.ts';
-import { useSettingsListener } from '../../hooks/use-settings-listener.ts';
 import { useI18n } from '../../i18n-provider.tsx';
 import { Button } from '../../kit/button.tsx';
+import { Icon, type IconName } from '../../kit/icon.tsx';
+import { FloatingRightLane } from '../../shell/floating-right-lane.tsx';
+import { PaneContext } from '../../shell/pane-context.ts';
 import { useSlots } from '../../shell/slot-lists.ts';
 import type { ChatPaneProps } from '../../shell/slots.ts';
 import { useWindowService } from '../../shell/window-services.ts';
-import { attachmentNotices } from '../composer/attachment-notices.ts';
-import { composerAttachmentPolicy } from '../composer/attachment-policy.ts';
-import { Composer } from '../composer/composer.tsx';
-import { ComposerDraft } from '../composer/composer-draft.ts';
-import { earlierInputs } from '../composer/input-history.ts';
-import { useComposerAttachments } from '../composer/use-composer-attachments.ts';
-import type { ChatPlace } from '../state/chat-controller.ts';
-import { MessageQueuePanel } from '../state/message-queue-panel.tsx';
-import { useChatPlace, useChatState, useChatValue } from '../state/use-chat-state.ts';
-import { useMessageQueue } from '../state/use-message-queue.ts';
-import { ReadingPosition } from '../transcript/reading-position.ts';
-import { Transcript } from '../transcript/transcript.tsx';
+import { useSessionsList } from '../../sidebar/sessions/sessions-list.ts';
+import { useChatPlace, useChatValue } from '../state/use-chat-state.ts';
 import type { TranscriptHandle } from '../transcript/transcript-props.ts';
-import { TranscriptViewport } from '../transcript/transcript-viewport.tsx';
-import { PaneSending } from './pane-sending.ts';
-import { useSessions } from './use-sessions.ts';
+import { useTranscriptSearch } from '../transcript/transcript-search.ts';
+import { CodeRewindDialog } from './dialogs/code-rewind-dialog.tsx';
+import { useDocumentOpenHandshake } from './documents/document-open-handshake.ts';
+import { useSidePanel } from './documents/side-panel-of-pane.ts';
+import { PaneComposer } from './pane-composer.tsx';
+import { type PaneStores, usePaneStores } from './pane-stores.ts';
+import { PaneTranscript } from './pane-transcript.tsx';
+import { useStatusBarVendor } from './status/use-status-bar-vendor.ts';
+import { ChatThumbnails, useHasThumbnails } from './surroundings/chat-thumbnails.tsx';
 
 /** One conversation: what was said, what is written next, and all that keeps the two together. */
 export function ChatPane(props: ChatPaneProps) {
-  const { chatGroupId, hidden, paneHidden, children } = props;
+  const { chatGroupId, panelOpen, thumbnailOpen, focused, hidden, children } = props;
   const { t } = useI18n();
   const api = useWindowService('api');
-  const layout = useWindowService('paneLayout');
-  const sessionsList = useWindowService('sessionsList');
-  const projects = useWindowService('projectSelection');
-  const isMain = chatGroupId === MAIN_CHAT_GROUP_ID;
-  const [surface] = useState(() => (isMain ? api : api.chatGroup(chatGroupId)));
-  const chat = useChatState(chatGroupId);
-  const entries = useChatValue(chat, (state) => state.entries);
-  const streaming = useChatValue(chat, (state) => state.streaming);
-  const questions = useChatValue(chat, (state) => state.askQuestions);
-  const [warning, setWarning] = useState<string>();
-
-  const { sessions, ...session } = useSessions(() => ({
-    surface,
-    chat,
-    onSessionsChanged: () => void sessionsList.refreshSessions(),
-    focusSessionHolder: (holder) => {
-      if (!layout.getSnapshot().groups.some(({ id }) => id === holder)) return false;
-      layout.focus(holder);
-      return true;
-    },
-    resumeWindowActiveSession: isMain,
-    freshProject: () => projects.getSnapshot().selectedProject,
-    onChatNewRefused: (error) => setWarning(formatIpcError(error)),
-  }));
-
-  const [draft] = useState(() => new ComposerDraft());
-  const place = useMemo<ChatPlace>(
-    () => ({
-      currentSessionId: session.currentSessionId,
-      currentSessionProject: session.currentSessionProject,
-      hidden,
-      paneHidden,
-      sideChat: null,
-      inTransition: session.status !== 'shown',
-      loadSession: sessions.handleLoadSession,
-      startNewChat: async (project, text) => {
-        const isStarted = await sessions.startNew(project);
-        if (isStarted && text !== undefined) draft.setText(text);
-        return isStarted;
-      },
-      prefillComposer: draft.setText,
-      stageAppMessage: (text) => draft.setText(text),
-    }),
-    [session.currentSessionId, session.currentSessionProject, session.status, hidden, paneHidden, sessions, draft],
-  );
-  useChatPlace(chat, place);
-  useEffect(() => chat.onMoved(() => void sessions.followTurn()), [chat, sessions]);
+  const pane = usePaneStores(chatGroupId);
+  const { chat, position, sessions, history, checkpoints, queue } = pane;
+  const {
+    currentSessionId,
+    currentSessionTitle,
+    status: sessionStatus,
+  } = useSyncExternalStore(sessions.subscribe, sessions.getSnapshot);
+  const status = useStatusBarVendor(api);
+  usePlace(pane, props);
+  const hasQuestions = useChatValue(chat, (state) => state.askQuestions.length > 0);
   useEffect(
-    () =>
-      chat.onTurnEnded(({ command }) => {
-        if (command) void sessions.followTurn();
-        void sessionsList.refreshSessions();
-      }),
-    [chat, sessions, sessionsList],
+    () => queue.delivery.setHeld(hasQuestions || sessionStatus !== 'shown'),
+    [queue, hasQuestions, sessionStatus],
   );
 
-  const queue = useMessageQueue(chat, {
-    held: questions.length > 0 || session.status !== 'shown',
-    onFailed: setWarning,
-  });
-  const [sending] = useState(
-    () => new PaneSending({ chat, draft, queue, personaPromptId: () => undefined, onWarning: setWarning }),
-  );
-
-  const [llm, setLlm] = useState(useWindowService('startSettings').llm);
-  useSettingsListener(api, (settings) => setLlm(settings.llm));
-  const llmModel = llm.vendors[llm.provider]?.model;
-  const { attachments: attached } = useSyncExternalStore(draft.subscribe, draft.getSnapshot);
-  const policy = composerAttachmentPolicy({ attachments: attached, llmVendor: llm.provider, llmModel });
-  const attachments = useComposerAttachments(chatGroupId, draft, policy, attachmentNotices(setWarning));
-  const [slashPickerOpen, setSlashPickerOpen] = useState(false);
-
-  const [position] = useState(() => new ReadingPosition());
+  const { viewMode, forkToast } = useSyncExternalStore(checkpoints.subscribe, checkpoints.getSnapshot);
+  const shownView = viewMode?.sessionId === currentSessionId ? viewMode : undefined;
   const transcript = useRef<TranscriptHandle>(null);
-  const [questionDock] = useSlots('questionDock');
-  const above = useSlots('composerAbove');
+  useReveal(props, pane, transcript);
+  const search = usePaneSearch(pane, focused && !hidden, status.settings.chat.processingDisplayLevel);
+  const commandActions = useMemo(
+    () => [
+      { id: 'new-chat', label: t('mainToolbar.newChat'), run: () => void sessions.startNew() },
+      { id: 'search', label: t('transcript.searchLabel'), run: search.openOverlay },
+    ],
+    [t, sessions, search.openOverlay],
+  );
 
-  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    if (event.defaultPrevented || event.nativeEvent.isComposing) return;
-    if (!event.currentTarget.contains(event.target as Node)) return; // a menu or dialog of the pane, drawn elsewhere
-    if (matchesShortcut('composer.sendNow', event)) {
-      event.preventDefault();
-      sending.sendNow(surface.captureUserKeyboardIntent());
-    } else if (event.key === 'Escape' && chat.getSnapshot().streaming) {
-      event.preventDefault();
-      void chat.stop();
-    }
-  };
+  const root = useRef<HTMLElement>(null);
+  const sidePanel = useSidePanel(chatGroupId);
+  useDocumentOpenHandshake({ sessionId: currentSessionId, rootElement: () => root.current, panel: sidePanel });
+  const panels = useSlots('sidePanel');
+  const place = use(PaneContext)?.panel;
+  const hasThumbnails = useHasThumbnails(currentSessionId);
+  const { rewindTo } = useSyncExternalStore(history.subscribe, history.getSnapshot);
 
-  const { currentSessionId, currentSessionTitle } = session;
-  const row = sessionsList.getSnapshot().sessions.find(({ id }) => id === currentSessionId);
-  const title = row?.title ?? currentSessionTitle;
+  const row = useSessionsList().sessions.find(({ id }) => id === currentSessionId);
+  const isNamed = useChatValue(chat, (state) => state.entries.length > 0);
+  const title = row?.title || currentSessionTitle;
   return children({
-    ...(title && { title: deriveSessionTitle({ sessionId: currentSessionId, title }, t) }),
+    ...(isNamed && title && { title: deriveSessionTitle({ sessionId: currentSessionId, title }, t) }),
     currentSessionId,
     settle: position.settle,
+    actions: (
+      <>
+        <HeaderButton
+          icon="search"
+          label={t('transcript.searchLabel')}
+          isOn={search.open}
+          onClick={search.toggleOverlay}
+        />
+        {(hasThumbnails || thumbnailOpen) && (
+          <HeaderButton
+            icon="layers"
+            label={t('chatThumbnails.title')}
+            isOn={thumbnailOpen}
+            onClick={() => props.onThumbnailOpenChange(!thumbnailOpen)}
+          />
+        )}
+        {panels.length > 0 && (
+          <HeaderButton
+            icon="panelRight"
+            label={t('chatView.sidePanel')}
+            isOn={panelOpen}
+            onClick={() => props.onSidePanelOpenChange(!panelOpen)}
+          />
+        )}
+      </>
+    ),
     content: (
       <section
+        ref={root}
         aria-label={t('chatView.paneLabel')}
         data-approval-scope={currentSessionId}
-        className="@container-size flex size-full flex-col"
-        onKeyDown={onKeyDown}
+        className="@container-size relative flex size-full flex-col"
+        onKeyDown={(event) => handlePaneKey(event, pane)}
       >
-        <TranscriptViewport position={position}>
-          <Transcript ref={transcript} entries={entries} streaming={streaming} currentSessionId={currentSessionId} />
-        </TranscriptViewport>
-        <div className="mx-auto flex w-[min(48rem,100%-2rem)] flex-col gap-2 pb-3">
-          {above.map(({ key, view: View }) => (
-            <View key={key} chatGroupId={chatGroupId} />
-          ))}
-          {questionDock && questions.length > 0 && (
-            <questionDock.view requests={questions} onResolved={chat.resolveAskQuestion} />
-          )}
-          {session.status === 'unknown' && (
-            <p role="alert" className="rounded-card border border-warning/25 bg-warning/8 px-3 py-2 text-ui">
-              {t('chatView.sessionUnknown')}{' '}
-              <Button variant="link" size="sm" onClick={() => void sessions.refreshSessionId()}>
-                {t('chatView.sessionRetry')}
-              </Button>
-            </p>
-          )}
-          {warning && (
-            <p role="status" className="rounded-card border border-warning/25 bg-warning/8 px-3 py-2 text-ui">
-              {warning}
-            </p>
-          )}
-          <MessageQueuePanel
-            store={queue.store}
-            heldByApproval={questions.length > 0}
-            onSendNow={({ id }) =>
-              queue.delivery.sendPending({ itemIds: [id], intent: surface.captureUserKeyboardIntent() })
-            }
-          />
-          <Composer
-            {...{ chatGroupId, draft, attachments, surface, policy, streaming, llmModel }}
-            sessionId={currentSessionId}
-            disabled={false}
-            sendBlocked={session.status !== 'shown'}
-            hasApiKey={undefined}
-            recallInputs={() => earlierInputs(chat.getSnapshot().entries)}
-            commandActions={[]}
-            offers={{
-              rolePresets: [],
-              activePresetId: undefined,
-              onSelectPreset() {},
-              plugins: [],
-              onSelectPlugin() {},
-              onRunMcpPrompt() {},
-              onRunPluginPrompt() {},
-            }}
-            slashPickerOpen={slashPickerOpen}
-            onSlashPickerOpenChange={setSlashPickerOpen}
-            onSend={sending.send}
-            onCancel={() => void chat.stop()}
-            onWarning={setWarning}
-          />
-        </div>
+        <PaneTranscript
+          ref={transcript}
+          pane={pane}
+          settings={status.settings}
+          search={search}
+          viewMode={shownView}
+          hidden={hidden}
+        />
+        <PaneComposer {...{ pane, status, commandActions }} isReadOnly={shownView !== undefined} />
+        {thumbnailOpen && (
+          <FloatingRightLane>
+            <ChatThumbnails sessionId={currentSessionId} visible={!hidden} />
+          </FloatingRightLane>
+        )}
+        {forkToast && <PaneToast>{forkToast}</PaneToast>}
+        <CodeRewindDialog
+          open={rewindTo !== undefined}
+          onCancel={() => history.askRewind(undefined)}
+          onRestore={(mode: RewindMode) => history.rewind(mode)}
+        />
+        {panelOpen &&
+          !hidden &&
+          place &&
+          panels.map(({ key, view: View }) => createPortal(<View chatGroupId={chatGroupId} />, place, key))}
       </section>
     ),
   });
 }
+
+/** Tells the rest of the window which conversation stands here, and lets it be changed from there. */
+function usePlace(pane: PaneStores, { hidden, paneHidden, focused }: ChatPaneProps): void {
+  const { chat, sessions, draft, appDrafts } = pane;
+  const { currentSessionId, currentSessionProject, status } = useSyncExternalStore(
+    sessions.subscribe,
+    sessions.getSnapshot,
+  );
+  useChatPlace(
+    chat,
+    useMemo(
+      () => ({
+        ...{ currentSessionId, currentSessionProject, hidden, paneHidden },
+        sideChat: null,
+        inTransition: status !== 'shown',
+        loadSession: sessions.handleLoadSession,
+        startNewChat: async (project, text) => {
+          const isStarted = await sessions.startNew(project);
+          if (isStarted && text !== undefined) draft.setText(text);
+          else if (isStarted && focused) draft.focus();
+          return isStarted;
+        },
+        prefillComposer: draft.setText,
+        stageAppMessage: appDrafts.stage,
+      }),
+      [currentSessionId, currentSessionProject, status, hidden, paneHidden, focused, sessions, draft, appDrafts],
+    ),
+  );
+}
+
+function useReveal(
+  { revealMessage, onMessageRevealHandled }: ChatPaneProps,
+  { sessions }: PaneStores,
+  transcript: { current: TranscriptHandle | null },
+): void {
+  const { currentSessionId, status } = useSyncExternalStore(sessions.subscribe, sessions.getSnapshot);
+  const isThere = revealMessage?.sessionId === currentSessionId && status === 'shown';
+  useEffect(() => {
+    if (!isThere || !revealMessage) return;
+    transcript.current?.revealMessage(revealMessage.messageId);
+    onMessageRevealHandled(revealMessage.token);
+  }, [isThere, revealMessage, onMessageRevealHandled, transcript]);
+}
+
+function usePaneSearch(
+  { chat }: PaneStores,
+  listensForShortcut: boolean,
+  processingDisplayLevel: NonNullable<Parameters<typeof useTranscriptSearch>[1]>['processingDisplayLevel'] & string,
+) {
+  const isOpen = useRef(false); // while nobody searches, a growing answer draws none of this again
+  const entries = useChatValue(chat, (state) => (isOpen.current ? state.entries : noEntries));
+  const streaming = useChatValue(chat, (state) => state.streaming);
+  const search = useTranscriptSearch(entries, { processingDisplayLevel, streaming, listensForShortcut });
+  useEffect(() => void (isOpen.current = search.open));
+  return search;
+}
+
+const noEntries: TranscriptEntries = [];
+
+function handlePaneKey(event: KeyboardEvent<HTMLElement>, { chat, surface, draft, sending }: PaneStores): void {
+  if (event.defaultPrevented || event.nativeEvent.isComposing) return;
+  if (!event.currentTarget.contains(event.target as Node)) return; // a menu or dialog of the pane, drawn elsewhere
+  const isOtherField = event.target instanceof HTMLTextAreaElement && event.target !== draft.textarea();
+  if (isOtherField) return;
+  if (matchesShortcut('composer.sendNow', event)) {
+    event.preventDefault();
+    sending.sendNow(surface.captureUserKeyboardIntent());
+  } else if (stops(event) && chat.getSnapshot().streaming) {
+    event.preventDefault();
+    void chat.stop();
+  }
+}
+
+/** The key that copies stops the agent where there is nothing to copy. */
+function stops(event: KeyboardEvent<HTMLElement>): boolean {
+  if (event.key === 'Escape') return true;
+  const isCopy = matchesShortcut('chat.stopWithCopyKey', event) || matchesShortcut('chat.stopWithControlC', event);
+  if (!isCopy) return false;
+  const { target } = event;
+  const hasSelection =
+    target instanceof HTMLTextAreaElement
+      ? target.selectionStart !== target.selectionEnd
+      : !(getSelection()?.isCollapsed ?? true);
+  return !hasSelection;
+}
+
+interface HeaderButtonProps {
+  icon: IconName;
+  label: string;
+  isOn: boolean;
+  onClick: () => void;
+}
+
+function HeaderButton({ icon, label, isOn, onClick }: HeaderButtonProps) {
+  return (
+    <Button
+      variant="ghost"
+      className="size-7 px-0! text-muted-foreground hover:text-foreground"
+      aria-label={label}
+      aria-pressed={isOn}
+      title={label}
+      onClick={onClick}
+    >
+      <Icon name={icon} />
+    </Button>
+  );
+}
+
+const PaneToast = ({ children }: { children: ReactNode }) => (
+  <p
+    role="status"
+    className="absolute top-3 left-1/2 z-20 max-w-[calc(100%-2rem)] -translate-x-1/2 rounded-card border border-border-strong bg-popover px-3 py-2 text-ui shadow-menu"
+  >
+    {children}
+  </p>
+);

@@ -12,7 +12,11 @@ export interface PaneSendingNeeds {
   chat: Pick<ChatController, 'send' | 'getSnapshot'>;
   draft: ComposerDraft;
   queue: { store: MessageQueueStore; delivery: Pick<MessageQueueDelivery, 'sendPending'> };
+  /** The app whose words the text holds. */
+  appSourceOf: (text: string) => string | undefined;
   personaPromptId: () => string | undefined;
+  /** What the agent has to know to understand the message, and the user sees elsewhere. */
+  takePreface: () => string | undefined;
   onWarning: (text: string) => void;
 }
 
@@ -31,30 +35,38 @@ export class PaneSending {
 
   readonly sendNow = (intent: UserIntentToken): void => {
     const { chat, draft, queue } = this.#needs;
-    const selected = queue.store.getPending().flatMap(({ id, selected }) => (selected ? id : []));
+    const chosen = queue.store.getPending().flatMap(({ id, selected }) => (selected ? id : []));
     const hasDraft = draft.getSnapshot().text.trim() !== '';
-    if (hasDraft && (selected.length === 0 || this.#whyNotQueue() !== undefined)) {
+    if (hasDraft && (chosen.length === 0 || this.#whyNotQueue() !== undefined)) {
       this.#sendDraft(intent, chat.getSnapshot().streaming);
       return;
     }
     const composerItemId = hasDraft ? this.#enqueue() : undefined;
-    const itemIds = composerItemId === undefined ? selected : [...selected, composerItemId];
+    const itemIds = composerItemId === undefined ? chosen : [...chosen, composerItemId];
     if (itemIds.length === 0) return;
     queue.delivery.sendPending({ intent, itemIds, deferSend: false, ...(composerItemId && { composerItemId }) });
   };
 
   #sendDraft(intent: UserIntentToken, interrupts = false): void {
-    const { chat, draft, onWarning } = this.#needs;
-    const personaPromptId = this.#needs.personaPromptId();
-    void sendDraft(draft, chat, intent, {
+    const { chat, draft, appSourceOf, personaPromptId, takePreface, onWarning } = this.#needs;
+    const appSource = appSourceOf(draft.getSnapshot().text);
+    const persona = appSource ? undefined : personaPromptId();
+    const send: ChatController['send'] = (text, userIntent, options) => {
+      const preface = takePreface();
+      return preface
+        ? chat.send(`${preface}\n\n${text}`, userIntent, { shownText: text, ...options })
+        : chat.send(text, userIntent, options);
+    };
+    void sendDraft(draft, { send }, intent, {
       onRefused: onWarning,
       ...(interrupts && { injectHint: 'interrupt' }),
-      ...(personaPromptId && { personaPromptId }),
+      ...(appSource && { appSource }),
+      ...(persona && { personaPromptId: persona }),
     });
   }
 
   #enqueue(): string | undefined {
-    const { draft, queue, onWarning } = this.#needs;
+    const { draft, queue, appSourceOf, onWarning } = this.#needs;
     const problem = this.#whyNotQueue();
     if (problem !== undefined) {
       onWarning(problem);
@@ -62,7 +74,7 @@ export class PaneSending {
     }
     const taken = draft.handOver();
     if (!taken) return undefined;
-    const item = queue.store.add(expandDraft(taken.text, taken.attachments));
+    const item = queue.store.add(expandDraft(taken.text, taken.attachments), appSourceOf(taken.text));
     taken.accept();
     return item.id;
   }

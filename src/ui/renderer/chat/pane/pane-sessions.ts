@@ -91,11 +91,11 @@ export class PaneSessions {
   };
 
   /** Goes on in a copy of the conversation that ends with this message. */
-  handleFork = (messageId: string): Promise<{ ok: boolean }> =>
-    this.#change(
+  handleFork = (messageId: string): Promise<{ ok: boolean; error?: string | undefined }> =>
+    this.#change<{ ok: boolean; error?: string | undefined }>(
       async (isCurrent) => {
         const answer = await this.#leave(() => this.#needs.surface.chatFork(messageId));
-        if (!answer.ok) return { ok: false };
+        if (!answer.ok) return { ok: false, error: answer.error };
         await this.#showLoaded(isCurrent);
         this.#needs.onSessionsChanged();
         return { ok: true };

@@ -1,4 +1,5 @@
 import type { ChatGroupSurface, UserIntentToken } from '../../../../bridge/globals.ts';
+import type { IpcResult } from '../../../../contract/ipc-result.ts';
 import type { ChatStreamFrame, ChatStreamFrameOf } from '../../../../shared/chat-stream-frame.ts';
 import {
   appendImportedTrigger,
@@ -10,6 +11,7 @@ import {
 } from '../../../../shared/chat-stream-state.ts';
 import { errorMessageOf } from '../../../../shared/error-message.ts';
 import { Emitter } from '../../../../shared/event.ts';
+import { isRecord } from '../../../../shared/is-record.ts';
 import {
   formatStagedEnvelope,
   parseStagedEnvelope,
@@ -59,6 +61,13 @@ export interface TurnEnd {
   command: boolean;
 }
 
+export interface Resend {
+  /** The index of the entry whose place the message takes; nothing when it goes on where the conversation stopped. */
+  replacesFrom?: number | undefined;
+  shownText?: string;
+  onAccepted?: () => void;
+}
+
 export interface GuidanceOutcome {
   outcome: 'injected' | 'dropped';
   text: string;
@@ -76,6 +85,14 @@ const TURN_FRAMES = new Set<ChatStreamFrame['type']>([
   'tool_end',
   'permission_review',
 ]);
+
+/** What answers a message anew names no request. */
+const UNNAMED = '';
+
+type TurnAnswer = IpcResult<{ [field: string]: unknown }>;
+
+const stopReasonOf = ({ stopReason, result }: Record<string, unknown>): unknown =>
+  stopReason ?? (isRecord(result) ? result.stopReason : undefined);
 
 const INITIAL: ChatState = Object.freeze({
   entries: [],
@@ -100,6 +117,7 @@ export class ChatController {
   readonly #guidance = new Emitter<GuidanceOutcome>();
   readonly #moved = new Emitter<string>();
   readonly #toolsBegan = new Emitter<void>();
+  readonly #admitted = new Emitter<void>();
 
   #state = INITIAL;
   #place: ChatPlace | undefined;
@@ -117,6 +135,8 @@ export class ChatController {
   readonly onGuidance = this.#guidance.event;
   /** Another surface moved this chat to that conversation: its history must be read. */
   readonly onMoved = this.#moved.event;
+  /** A message has become part of the conversation. */
+  readonly onAdmitted = this.#admitted.event;
   /** The model has spoken and its tools work: what is said now reaches its next round. */
   readonly onToolsBegan = this.#toolsBegan.event;
 
@@ -177,20 +197,32 @@ export class ChatController {
         : this.#state.entries,
     });
 
-    let refusal: SendRefusal | undefined;
-    try {
-      const answer = await this.#needs.surface.chatSend(input, attachments, inputOrigin, userIntent, personaPromptId, {
+    await this.#deliver(sendRequestId, send, () =>
+      this.#needs.surface.chatSend(input, attachments, inputOrigin, userIntent, personaPromptId, {
         ...(pluginPromptId && { pluginPromptId }),
         sendRequestId,
         interrupt: injectHint === 'interrupt',
-      });
-      if (!answer.ok) refusal = refusalOf(answer.error, answer.message);
-      else if (answer['stopReason'] === 'interrupted') refusal = stoppedBeforeStart();
-    } catch (error) {
-      refusal = refusalOf(undefined, errorMessageOf(error));
-    }
-    this.#frames.flush();
-    this.#settleSend(sendRequestId, send, refusal);
+      }),
+    );
+  };
+
+  /**
+   * Has a message of the conversation answered anew, by whatever request does that. Once the host has taken it, it stands
+   * in the place of all from there on. Answers why it did not end well, else nothing.
+   */
+  readonly resend = async (
+    { replacesFrom, shownText = '', onAccepted }: Resend,
+    request: () => Promise<TurnAnswer>,
+  ): Promise<(SendRefusal & { admitted: boolean }) | undefined> => {
+    if (this.#place?.inTransition) return { ...refusalOf('session-transition'), admitted: false };
+    const options = { onRefused: () => {}, ...(onAccepted && { onAccepted }) };
+    const send = new ChatSend(shownText, options, this.#generation);
+    send.replacesFrom = replacesFrom;
+    this.#sends.set(UNNAMED, send);
+    this.#startedTurn += 1;
+    this.#change({});
+    const refusal = await this.#deliver(UNNAMED, send, request);
+    return refusal && { ...refusal, admitted: send.admitted };
   };
 
   /** Puts words into the running turn. They show in the transcript once the agent gets them. */
@@ -256,6 +288,24 @@ export class ChatController {
   readonly restoreSubAgentSpawns: ChatGroupActions['restoreSubAgentSpawns'] = (spawns) =>
     this.#events.restoreSubAgentSpawns(spawns);
   readonly resolveAskQuestion = (requestId: string): void => this.#events.dismissAskQuestion(requestId);
+
+  async #deliver(
+    sendRequestId: string,
+    send: ChatSend,
+    request: () => Promise<TurnAnswer>,
+  ): Promise<SendRefusal | undefined> {
+    let refusal: SendRefusal | undefined;
+    try {
+      const answer = await request();
+      if (!answer.ok) refusal = refusalOf(answer.error, answer.message);
+      else if (stopReasonOf(answer) === 'interrupted') refusal = stoppedBeforeStart();
+    } catch (error) {
+      refusal = refusalOf(undefined, errorMessageOf(error));
+    }
+    this.#frames.flush();
+    this.#settleSend(sendRequestId, send, refusal);
+    return refusal;
+  }
 
   #settleSend(sendRequestId: string, send: ChatSend, refusal: SendRefusal | undefined): void {
     this.#sends.delete(sendRequestId);
@@ -340,6 +390,7 @@ export class ChatController {
     afterwards: (() => void)[],
   ): TranscriptEntries {
     const { messageId, sessionId = '', sendRequestId } = frame;
+    afterwards.push(() => this.#admitted.fire());
     const send = this.#waitingSend(sendRequestId);
     if (send) {
       send.admitted = true;
@@ -348,7 +399,7 @@ export class ChatController {
     const shown = this.#place?.currentSessionId;
     const isElsewhere = Boolean(shown && sessionId && sessionId !== shown);
     if (isElsewhere) afterwards.push(() => this.#moved.fire(sessionId));
-    const kept = isElsewhere ? [] : entries;
+    const kept = isElsewhere ? [] : entries.slice(0, send?.replacesFrom);
 
     const card = stagedEnvelopeCard(frame.text);
     if (card) {
@@ -365,7 +416,7 @@ export class ChatController {
     }
     const injectHint = send?.options.injectHint;
     return confirmUserEntry(kept, {
-      text: send?.shownText ?? frame.text,
+      text: send?.shownText || frame.text,
       messageId,
       ...(sendRequestId && { sendRequestId }),
       ...(injectHint && { injectHint }),
@@ -373,7 +424,7 @@ export class ChatController {
   }
 
   #waitingSend(sendRequestId: string | undefined): ChatSend | undefined {
-    const send = this.#sends.get(sendRequestId ?? '');
+    const send = this.#sends.get(sendRequestId ?? UNNAMED);
     return send?.admitted ? undefined : send;
   }
 

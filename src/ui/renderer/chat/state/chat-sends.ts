@@ -39,6 +39,8 @@ export class ChatSend {
   readonly generation: number;
   /** The stream showed it as part of the conversation. */
   admitted = false;
+  /** It takes the place of what stands from this entry on. */
+  replacesFrom: number | undefined;
   readonly #logTag: string;
   #isTold = false;
 

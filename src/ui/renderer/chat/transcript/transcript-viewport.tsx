@@ -19,7 +19,12 @@ export function TranscriptViewport({ children, position: given, className }: Tra
   return (
     <ReadingPositionContext value={position}>
       <div className={cn('relative flex min-h-0 min-w-0 flex-1 flex-col', className)}>
-        <div ref={position.attach} tabIndex={-1} className="min-h-0 flex-1 overflow-y-scroll overscroll-contain">
+        <div
+          ref={position.attach}
+          tabIndex={-1}
+          data-chat-scroll-viewport=""
+          className="min-h-0 flex-1 overflow-y-scroll overscroll-contain"
+        >
           <div className="mx-auto w-[min(48rem,100%-2rem)] py-4">{children}</div>
         </div>
         <ToEndButton position={position} />

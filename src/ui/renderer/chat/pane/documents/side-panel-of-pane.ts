@@ -1,0 +1,41 @@
+import { use, useSyncExternalStore } from 'react';
+import { WindowServicesContext } from '../../../shell/window-services.ts';
+import type { PreviewTarget } from '../../transcript/changes/turn-changes.ts';
+
+export interface SidePanelContent {
+  source: string;
+  targetId?: string;
+}
+
+export interface SidePanelState {
+  /** The user has hidden it. */
+  readonly panelHidden: boolean;
+  /** It is on screen now. */
+  readonly panelVisible: boolean;
+  readonly tabs: readonly { id: string; content?: SidePanelContent }[];
+  readonly activeTabId: string | null;
+  /** What can be shown beside this conversation. */
+  readonly targets: readonly PreviewTarget[];
+}
+
+/** What the panel beside a chat offers to the rest of the pane. */
+export interface SidePanelOfPane {
+  subscribe: (listener: () => void) => () => void;
+  getSnapshot: () => SidePanelState;
+  addTarget: (sessionId: string, target: PreviewTarget) => void;
+  openInEphemeral: (content: { source: 'preview'; targetId: string }) => void;
+  openPanel: () => void;
+}
+
+/** The panels by chat group. A window without them shows no document beside a chat, and says so to the agent. */
+export interface SidePanels {
+  subscribe: (listener: () => void) => () => void;
+  get: (chatGroupId: string) => SidePanelOfPane | undefined;
+}
+
+const silent = () => () => {};
+
+export function useSidePanel(chatGroupId: string): SidePanelOfPane | undefined {
+  const { sidePanels } = use(WindowServicesContext) as { sidePanels?: SidePanels };
+  return useSyncExternalStore(sidePanels?.subscribe ?? silent, () => sidePanels?.get(chatGroupId));
+}

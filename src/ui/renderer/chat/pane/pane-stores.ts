@@ -1,0 +1,106 @@
+import { useEffect, useState } from 'react';
+import { MAIN_CHAT_GROUP_ID } from '../../../../contract/app-contract.ts';
+import { t } from '../../../../i18n/runtime.ts';
+import { formatIpcError } from '../../format-ipc-error.ts';
+import { useWindowService, type WindowServices } from '../../shell/window-services.ts';
+import { ComposerDraft } from '../composer/composer-draft.ts';
+import type { ChatController } from '../state/chat-controller.ts';
+import { MessageQueueDelivery } from '../state/message-queue-delivery.ts';
+import { MessageQueueStore } from '../state/message-queue-store.ts';
+import { useChatState } from '../state/use-chat-state.ts';
+import { ReadingPosition } from '../transcript/reading-position.ts';
+import { AppDrafts } from './app-drafts.ts';
+import { PaneHistory } from './pane-history.ts';
+import { PaneSending } from './pane-sending.ts';
+import { PaneSessions } from './pane-sessions.ts';
+import { PaneWarning } from './pane-warning.ts';
+import { RoleChoice } from './role-choice.ts';
+import { CheckpointActions } from './review/checkpoint-actions.ts';
+
+export type PaneStores = ReturnType<typeof createStores>;
+
+type Needs = Pick<WindowServices, 'api' | 'paneLayout' | 'sessionsList' | 'projectSelection' | 'memoryFixes'>;
+
+/** All that one pane keeps of its conversation. The stores reach the host through the surface of this pane alone. */
+function createStores(chatGroupId: string, chat: ChatController, services: Needs) {
+  const { api, paneLayout: layout, sessionsList, projectSelection, memoryFixes } = services;
+  const isMain = chatGroupId === MAIN_CHAT_GROUP_ID;
+  const surface = isMain ? api : api.chatGroup(chatGroupId);
+  const draft = new ComposerDraft();
+  const position = new ReadingPosition();
+  const warning = new PaneWarning();
+  const sessions = new PaneSessions({
+    surface,
+    chat,
+    onSessionsChanged: () => void sessionsList.refreshSessions(),
+    focusSessionHolder: (holder) => {
+      if (!layout.getSnapshot().groups.some(({ id }) => id === holder)) return false;
+      layout.focus(holder);
+      return true;
+    },
+    resumeWindowActiveSession: isMain,
+    freshProject: () => projectSelection.getSnapshot().selectedProject,
+    onChatNewRefused: (error) => warning.show(formatIpcError(error)),
+  });
+  const history = new PaneHistory({ surface, chat, sessions, draft, onWarning: warning.show });
+  const checkpoints = new CheckpointActions({
+    surface,
+    chat,
+    currentSessionId: () => sessions.getSnapshot().currentSessionId,
+    loadSession: sessions.handleLoadSession,
+    continueFromLastUser: history.continueFromLastUser,
+    scrollToEnd: position.toEnd,
+  });
+  const roles = new RoleChoice(api);
+  const appDrafts = new AppDrafts(draft);
+  const queueStore = new MessageQueueStore();
+  const queue = { store: queueStore, delivery: new MessageQueueDelivery({ store: queueStore, chat }) };
+  const sending = new PaneSending({
+    ...{ chat, draft, queue },
+    appSourceOf: appDrafts.sourceOf,
+    personaPromptId: () => roles.getSnapshot().activePresetId,
+    takePreface: () => {
+      const memory = memoryFixes.get(chatGroupId);
+      memoryFixes.set(chatGroupId, undefined);
+      return memory && t('memorySaveNotice.fixPreface', { title: memory.title });
+    },
+    onWarning: warning.show,
+  });
+  return {
+    ...{ chatGroupId, surface, chat, sessions, history, checkpoints },
+    ...{ draft, appDrafts, roles, queue, sending, position, warning },
+  };
+}
+
+export function usePaneStores(chatGroupId: string): PaneStores {
+  const chat = useChatState(chatGroupId);
+  const services = {
+    api: useWindowService('api'),
+    paneLayout: useWindowService('paneLayout'),
+    sessionsList: useWindowService('sessionsList'),
+    projectSelection: useWindowService('projectSelection'),
+    memoryFixes: useWindowService('memoryFixes'),
+  };
+  const [stores] = useState(() => createStores(chatGroupId, chat, services));
+  const { sessions, checkpoints, warning, roles, queue } = stores;
+  const { refreshSessions } = services.sessionsList;
+  useEffect(() => sessions.start(), [sessions]);
+  useEffect(() => checkpoints.dispose, [checkpoints]);
+  useEffect(() => roles.start(), [roles]);
+  useEffect(() => queue.delivery.start(warning.show), [queue, warning]);
+  useEffect(() => {
+    const stops = [
+      chat.onMoved(() => void sessions.followTurn()),
+      chat.onTurnEnded(({ command }) => {
+        if (command) void sessions.followTurn();
+        void refreshSessions();
+      }),
+      chat.onAdmitted(() => {
+        warning.clear();
+        void refreshSessions(); // a conversation is listed from its first message on
+      }),
+    ];
+    return () => stops.forEach((stop) => stop());
+  }, [chat, sessions, warning, refreshSessions]);
+  return stores;
+}
