@@ -1,0 +1,255 @@
+import type { ToolResultImage } from '../../shared/chat-message.ts';
+import type { ToolExecuteOptions, ToolPermissionContext, ToolResultForChunk } from '../conversation/tool-ports.ts';
+
+export type {
+  ConversationBatchOutcome,
+  InterceptedMetaToolHandler,
+  ToolCallbacks,
+  ToolCallMeta,
+  ToolCatalogEntry,
+  ToolPermissionReview,
+  ToolResultForChunk,
+  ToolUse,
+  ToolUseResult,
+} from '../conversation/tool-ports.ts';
+
+// What a tool is, what it is given when it runs, and what it answers. Types alone: whoever writes a tool, decides about a
+// call or hooks into one compiles against this file and loads nothing with it.
+
+export type ToolSource = 'builtin' | 'plugin' | 'mcp';
+export type ToolCategory = 'read' | 'write' | 'shell' | 'network' | 'meta';
+export type TrustLevel = 'high' | 'medium' | 'low';
+
+// A tool parses its input itself; the host promises no more than a plain JSON object.
+// eslint-disable-next-line @typescript-eslint/no-explicit-any
+export type ToolInput = Record<string, any>;
+
+/** What a remembered approval holds for, beyond the exact arguments: a path, a site, a command in one terminal. */
+export interface ApprovalMemoryScope {
+  readonly kind: string;
+  readonly [field: string]: unknown;
+}
+
+export interface ApprovalScopeContext {
+  readonly cwd: string;
+  readonly sessionId?: string;
+}
+
+export interface PluginGenerationRef {
+  readonly pluginId: string;
+  readonly generationId: string;
+}
+
+export interface OperationRule {
+  readonly kind: 'read' | 'write';
+  readonly appVisible: boolean;
+  readonly minimumRisk: ToolCategory | 'low' | 'medium' | 'high';
+  /** A write may first need that its subject was read. */
+  readonly requiresRead?: { readonly tool: string; readonly operations: readonly string[]; readonly maxAgeMs: number };
+}
+
+/** One plugin tool may offer several operations, each with its own rule. */
+export interface OperationPolicy {
+  readonly discriminant: string;
+  readonly operations: Readonly<Record<string, OperationRule>>;
+}
+
+/** One version of one tool. It doesn't change once it is registered. */
+export interface ToolRecord {
+  readonly name: string;
+  readonly description: string;
+  readonly source: ToolSource;
+  readonly category: ToolCategory;
+  /** The category of one call, where it depends on the input. Built-in tools only. */
+  readonly categoryForInput?: (input: ToolInput) => ToolCategory;
+  /** Built-in meta tools only: they need no rules. */
+  readonly decisionOverride?: 'ask' | 'always-allow-with-audit';
+  /** May run beside other such calls of the same answer. */
+  readonly parallelSafe?: boolean;
+  /** Its work must have settled before the call counts as cancelled. */
+  readonly awaitCancellationSettlement?: boolean;
+  readonly pluginId?: string;
+  /** Every call holds a lease on this generation of the plugin. */
+  readonly pluginGeneration?: PluginGenerationRef;
+  readonly workerId?: string;
+  readonly mcpServerId?: string;
+  readonly mcpReadOnlyHint?: boolean;
+  readonly mcpRuleIdentity?: { readonly tool: string; readonly nonDestructive: boolean };
+  readonly operationPolicy?: OperationPolicy;
+  /** An MCP App or a trusted panel may call it. */
+  readonly appInvokable?: boolean;
+  readonly requiresMcpScope?: true;
+  /** Can reach any address, so that a turn without egress doesn't have it. */
+  readonly arbitraryEgress?: true;
+  /** How long a call may take, where the common ceiling doesn't fit. */
+  readonly resolveHostCeilingMs?: () => number;
+  /** False hides it from the model; apps may still call it. */
+  readonly modelVisible?: boolean;
+  /** The input fields that hold paths. */
+  readonly pathFields?: readonly string[];
+  readonly version: string;
+  readonly approvalCacheKey?: (input: ToolInput, context: ApprovalScopeContext) => string;
+  readonly approvalMemoryScope?: (
+    input: ToolInput,
+    context: ApprovalScopeContext,
+  ) => ApprovalMemoryScope | null | undefined | Promise<ApprovalMemoryScope | null | undefined>;
+  readonly toJsonSchema: () => Record<string, unknown>;
+  readonly isReadOnly: (input: ToolInput) => boolean;
+  readonly execute: (input: ToolInput, context: ToolExecutionContext) => Promise<ToolExecutionResult>;
+}
+
+export interface ToolExecutionResult {
+  readonly output: string;
+  readonly isError: boolean;
+  /** Tools put `uiPayload`, `rawResult`, `backgrounded`, `shellId` and the like here. */
+  readonly metadata?: Record<string, unknown>;
+  readonly image?: ToolResultImage;
+}
+
+export interface ToolCallMetadata {
+  readonly sessionId?: string;
+  readonly toolUseId?: string;
+  /** The scope under which the call was judged; the tool makes sure that it still acts within it. */
+  readonly approvalMemoryScope?: ApprovalMemoryScope;
+  /** 0 in a conversation that a user leads, 1 in its sub-agents. */
+  readonly spawnDepth?: number;
+  readonly a2aCausalContext?: unknown;
+  readonly supportsA2AParentDelivery?: boolean;
+  readonly turnMessageId?: string;
+  readonly memoryWriteTainted?: boolean;
+  readonly memoryIncludeUnscoped?: boolean;
+  readonly overlayTriggerOrigin?: string;
+  readonly toolResultChunkReader?: (toolUseId: string) => Promise<ToolResultForChunk | null>;
+  readonly toolOutputCaptureFactory?: unknown;
+  readonly [field: string]: unknown;
+}
+
+/** What a tool gets besides its input, made anew for each attempt. */
+export interface ToolExecutionContext {
+  readonly cwd: string;
+  readonly abortSignal: AbortSignal;
+  readonly metadata: ToolCallMetadata;
+  readonly headless?: boolean;
+  /** Folders that the user granted beside the working folder. */
+  readonly extraAllowedDirectories?: readonly string[];
+  readonly blockReadsOutsideWorkingDirectories?: boolean;
+  /** Fetching tools ask it before every request, redirects included. It throws to refuse. */
+  readonly authorizeNetworkTarget?: (url: URL) => Promise<void>;
+  /** Browser tools ask it before a tab goes somewhere. It throws to refuse. */
+  readonly authorizeBrowserSite?: (url: string, signal?: AbortSignal) => Promise<void>;
+  /** Single use; absent when the call needs no route of its own. */
+  readonly executionRouteGrant?: unknown;
+  readonly hostShellExecutionPermit?: unknown;
+  readonly hostTerminalRoute?: { readonly recheck: () => Promise<void> };
+}
+
+/** On whose behalf a call runs. The engine gives most of it, the executor and reruns the rest. */
+export interface PermissionContext extends ToolPermissionContext {
+  sessionId?: string;
+  /** The folder whose project rules hold. */
+  projectRulesCwd?: string;
+  /** The user runs a denied call again: it is always asked, once. */
+  manualRerun?: boolean;
+  /** The stored rules could not be read. */
+  permissionStoreError?: string;
+  /** The card belongs to no conversation. */
+  unattributedApproval?: boolean;
+  /** The call runs where it can harm nothing that lasts. */
+  disposableSubstrate?: unknown;
+  rationaleAvailable?: boolean;
+  approvalCacheKey?: string;
+  approvalMemory?: ApprovalMemory;
+}
+
+/** How an answer to a card is remembered: for exactly these arguments, or for a target. */
+export type ApprovalMemory =
+  | { readonly kind: 'args' }
+  | { readonly kind: 'key'; readonly key: string; readonly scope: ApprovalMemoryScope };
+
+/** Holds while the folder is the project that the denied call ran in; answers why it doesn't. */
+export interface ReplayRootBinding {
+  readonly rootDigest: string;
+  check(): Promise<string | undefined>;
+}
+
+/** Shared by the calls of one batch. */
+export interface ExecuteOptions extends Partial<Omit<ToolExecuteOptions, 'permissionContext'>> {
+  permissionContext?: PermissionContext;
+  /**
+   * The names that the running turn offered the model. A call of any other tool is refused. Callers of the host that
+   * choose the tool themselves give none.
+   */
+  getOfferedToolNames?: () => ReadonlySet<string>;
+  replayRootBinding?: ReplayRootBinding;
+  spawnDepth?: number;
+  a2aCausalContext?: unknown;
+  toolOutputCaptureFactory?: unknown;
+  pluginAuthLifecycle?: unknown;
+}
+
+export type HookType = 'pre' | 'post' | 'perm';
+
+/** One script hook that took part in a call, as the permission audit keeps it. */
+export interface HookChainEntry {
+  readonly hookName: string;
+  readonly hookType: HookType;
+  readonly action: string;
+  readonly reason?: string;
+  readonly durationMs: number;
+  readonly event: HookType;
+  readonly handlerType: 'command';
+  readonly commandIdentity?: string;
+  readonly source?: string;
+  readonly decision: string;
+  readonly failureReason?: HookFailure;
+}
+
+export type HookFailure = 'timeout' | 'spawn-error' | 'nonzero-exit' | 'bad-output';
+
+export interface HookRunResult {
+  readonly hookPath: string;
+  readonly decision: 'allow' | 'deny' | 'block';
+  readonly reason?: string;
+  readonly durationMs: number;
+  readonly commandIdentity?: string;
+  readonly source?: string;
+  /** Present when the hook itself went wrong, whatever was made of it. */
+  readonly failure?: HookFailure;
+}
+
+/** What all script hooks of one event made of it. */
+export interface HookChainResult {
+  readonly decision: 'allow' | 'deny';
+  readonly reason?: string;
+  readonly results: readonly HookRunResult[];
+  /** Text for the model, from hooks that ran after the call. */
+  readonly feedback?: string;
+}
+
+export interface ScriptHookCall {
+  readonly toolName: string;
+  readonly toolInput: ToolInput;
+  readonly toolUseId: string;
+  readonly sessionId: string | undefined;
+  readonly trustOrigin: string;
+  readonly source: ToolSource;
+  readonly category: ToolCategory;
+  readonly cwd: string;
+  readonly pluginId?: string;
+  readonly mcpServerId?: string;
+  /** After the call: what it answered. */
+  readonly output?: string;
+  readonly isError?: boolean;
+  readonly abortSignal?: AbortSignal;
+}
+
+/** The script hooks, as the executor calls them. */
+export interface ToolHooksPort {
+  runToolHooks(type: HookType, call: ScriptHookCall): Promise<HookChainResult>;
+  runLifecycleEvent(
+    event: string,
+    sessionId: string,
+    trustOrigin: string,
+    details: Record<string, unknown>,
+  ): Promise<HookChainResult> | HookChainResult;
+}
