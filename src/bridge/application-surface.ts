@@ -3,6 +3,7 @@ import type { AppUpdateState, BootstrapStatus } from '../contract/types/app.ts';
 import type { HtmlPreviewRequest } from '../contract/types/window.ts';
 import type { Announcement } from '../shared/announcement.ts';
 import { MARKETPLACE } from '../shared/ipc-channels.ts';
+import { Emitter } from '../shared/event.ts';
 import type { Channels } from './channels.ts';
 import { ipcUserKeyboardIntent } from './user-intent.ts';
 
@@ -26,14 +27,38 @@ export const applicationSurface = ({ invoke, subscribe }: Channels) => ({
   onBootstrapStatus: (handler: (status: BootstrapStatus) => void) => subscribe(bootstrap.status, handler),
   getBootstrapStatus: () => invoke(bootstrap.statusGet),
   retryBootstrap: () => invoke(bootstrap.retry),
-  /** The main process asks for a view: the home view, if it names none. */
-  onViewActivate: (handler: (viewKey: string, settingsTab?: string) => void) =>
-    subscribe(view.activate, (activation) => {
-      const { viewKey, settingsTab } = activation ?? {};
-      handler(viewKey ?? 'home', typeof settingsTab === 'string' ? settingsTab : undefined);
-    }),
+  onViewActivate: followViews(subscribe),
   window: {
     openHtmlPreview: (preview: HtmlPreviewRequest) => invoke(CHANNELS.window.openHtmlPreview, preview),
   },
   submitFeedback: (feedback: unknown) => invoke(CHANNELS.feedback.submit, feedback),
 });
+
+type ViewHandler = (viewKey: string, settingsTab?: string) => void;
+
+/**
+ * The main process asks for a view: the home view, if it names none. A link or a menu may open the window itself, so the view
+ * that is asked for before the page listens waits for it.
+ */
+function followViews(subscribe: Channels['subscribe']): (handler: ViewHandler) => () => void {
+  const asked = new Emitter<Parameters<ViewHandler>>();
+  let missed: Parameters<ViewHandler> | undefined;
+  let isHeard = false;
+  subscribe(view.activate, (activation) => {
+    const { viewKey, settingsTab } = activation ?? {};
+    const place: Parameters<ViewHandler> = [
+      viewKey ?? 'home',
+      typeof settingsTab === 'string' ? settingsTab : undefined,
+    ];
+    if (isHeard) asked.fire(place);
+    else missed = place;
+  });
+  return (handler) => {
+    isHeard = true;
+    const stop = asked.event((place) => handler(...place));
+    const place = missed;
+    missed = undefined;
+    if (place) queueMicrotask(() => handler(...place)); // the page is still putting itself together
+    return stop;
+  };
+}

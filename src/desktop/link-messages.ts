@@ -22,6 +22,7 @@ export type WindowNews =
   | { kind: 'file-chooser' }
   | { kind: 'accelerator'; accelerator: string }
   | { kind: 'zoom'; direction: 'in' | 'out' }
+  | { kind: 'menu'; menu: ContextMenuRequest }
   | { kind: 'screen'; locked: boolean };
 
 /** What only a script in the guest can see. */
@@ -125,7 +126,7 @@ export interface FolderListing {
   error?: string;
 }
 
-export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll';
+export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
 
 export interface Placement {
   bounds: { x: number; y: number; width: number; height: number };

@@ -6,6 +6,8 @@ import { type RunCommand, runCommand, windowsProgram } from './system-commands.t
 
 export interface LoginItemState {
   openAtLogin: boolean;
+  /** On macOS: this very process was started so. */
+  wasOpenedAtLogin?: boolean;
   /** On Windows: with which arguments it is started. */
   launchItems?: { args: string[] }[];
 }
@@ -19,6 +21,7 @@ export interface DesktopEntryNeeds {
   run?: RunCommand;
 }
 
+const LAUNCH_AGENT = 'app.qor';
 const RUN_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run';
 
 export function createDesktopEntries(needs: DesktopEntryNeeds) {
@@ -28,7 +31,7 @@ export function createDesktopEntries(needs: DesktopEntryNeeds) {
   const reg = (...args: string[]) => run(windowsProgram('System32', 'reg.exe'), args);
   const loginFile =
     platform === 'darwin'
-      ? path.join(home, 'Library/LaunchAgents/app.qor.plist')
+      ? path.join(home, `Library/LaunchAgents/${LAUNCH_AGENT}.plist`)
       : path.join(config, 'autostart/qor.desktop');
 
   return {
@@ -43,11 +46,16 @@ export function createDesktopEntries(needs: DesktopEntryNeeds) {
     },
 
     async getLoginItem(): Promise<LoginItemState> {
-      if (platform !== 'win32')
-        return readFile(loginFile).then(
-          () => ({ openAtLogin: true }),
-          () => ({ openAtLogin: false }),
+      if (platform !== 'win32') {
+        const openAtLogin = await readFile(loginFile).then(
+          () => true,
+          () => false,
         );
+        return {
+          openAtLogin,
+          ...(platform === 'darwin' && { wasOpenedAtLogin: env.XPC_SERVICE_NAME === LAUNCH_AGENT }),
+        };
+      }
       const answer = await reg('query', RUN_KEY, '/v', 'Qor').catch(() => '');
       const line = /REG_SZ\s+(.+?)\s*$/m.exec(answer)?.[1];
       const args = line?.match(/"[^"]*"|\S+/g)?.slice(command.length) ?? [];
@@ -62,8 +70,8 @@ export function createDesktopEntries(needs: DesktopEntryNeeds) {
         await reg('add', key, '/v', 'URL Protocol', '/d', '', '/f');
         await reg('add', `${key}\\shell\\open\\command`, '/ve', '/d', `${windowsLine(command)} "%1"`, '/f');
       } else if (platform !== 'darwin') {
-        await write(path.join(data, 'applications/qor.desktop'), desktopEntry(command, '%u'));
-        await run('xdg-mime', ['default', 'qor.desktop', 'x-scheme-handler/qor']);
+        await write(path.join(data, 'applications/qor-links.desktop'), desktopEntry(command, '%u'));
+        await run('xdg-mime', ['default', 'qor-links.desktop', 'x-scheme-handler/qor']);
       } // on macOS the bundle's own description says it
     },
   };
@@ -90,7 +98,7 @@ function launchAgent(line: readonly string[]): string {
   return `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
 <plist version="1.0"><dict>
-<key>Label</key><string>app.qor</string>
+<key>Label</key><string>${LAUNCH_AGENT}</string>
 <key>ProgramArguments</key><array>${args}</array>
 <key>RunAtLoad</key><true/>
 </dict></plist>

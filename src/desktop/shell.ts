@@ -65,7 +65,10 @@ export interface DesktopShell {
   /** "persist:..." is kept on disk, any other name is not. */
   partition(name: string): StoragePartition;
   handleScheme(name: SchemeName, handler: SchemeHandler): void;
-  /** These keys come from every window as its event "accelerator", before its page or the browser sees them. */
+  /**
+   * These keys come from every window as its event "accelerator". The page sees before it only those without Control, Alt or
+   * Command, and the browser none.
+   */
   setAccelerators(accelerators: readonly string[]): void;
   /** Fails when no window is open: the system shows notifications of pages alone. */
   notify(notification: NotificationText): Promise<'clicked' | 'closed'>;

@@ -245,6 +245,7 @@ export class Window implements AppWindow {
     if (news.kind === 'open') return this.contents.events.fire('open-requested', { url: news.url });
     if (news.kind === 'accelerator') return this.#events.fire('accelerator', news.accelerator);
     if (news.kind === 'zoom') return this.#events.fire('zoom-changed', news.direction);
+    if (news.kind === 'menu') return this.contents.events.fire('context-menu', news.menu);
     if (news.kind === 'screen') return this.#needs.onLocked(news.locked);
     this.#visible = news.visible;
     this.#pageFocused = news.focused;

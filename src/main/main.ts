@@ -9,6 +9,7 @@ import { bootstrapApplication } from './composition/bootstrap.ts';
 import { configureHostResources } from './composition/host-resources.ts';
 import { injectCorporateCa } from './corporate-ca/corporate-ca.ts';
 import { serializeBootstrapFailure } from './desktop-boot/bootstrap-failure.ts';
+import { readEarlySettings } from './desktop-boot/early-settings.ts';
 import { prepareBeforeReady } from './desktop-boot/prepare-before-ready.ts';
 import { createDesktopHost } from './desktop-host/create-desktop-host.ts';
 import { resolveHeadlessUserDataDir } from './headless/user-data-dir.ts';
@@ -185,8 +186,12 @@ start().catch(async (error: unknown) => {
   if (isShuttingDown()) return; // the user left during the start
   if (error instanceof CodedError) log.fatal(error.message);
   else log.fatal(serializeBootstrapFailure(error), 'Qor could not start');
-  const { locale } = Intl.DateTimeFormat().resolvedOptions();
-  await showProviderSettingsStartupError(error, settingsFilePath(), locale, shell.showError.bind(shell));
+  const language = readEarlySettings().appearance?.language ?? Intl.DateTimeFormat().resolvedOptions().locale;
+  await showProviderSettingsStartupError(error, settingsFilePath, language, (...texts) =>
+    shell.showError(...texts),
+  ).catch(
+    () => {}, // the user has closed the window instead of the message
+  );
   await endHost({ reason: 'boot-failed', exitOnTimeout: true });
   shell.exit(1);
 });

@@ -1,3 +1,5 @@
+import { reservedPrefixIn } from '../shared/dlp/credential-formats.ts';
+import { holdsCredential } from '../shared/dlp/diagnostics.ts';
 import { isRecord } from '../shared/is-record.ts';
 
 // How packages and their sources are named, everywhere they are.
@@ -28,6 +30,10 @@ export const isSourceId = (value: unknown): value is string =>
 
 export const isPackageName = (value: unknown): value is string =>
   typeof value === 'string' && /^[a-z][a-z0-9-]{1,62}[a-z0-9]$/.test(value) && !value.includes('--');
+
+/** A name that looks like a password or token would be redacted wherever it is told, so no package may have it. */
+export const isCredentialShapedName = (name: string): boolean =>
+  reservedPrefixIn(name) !== null || holdsCredential(name);
 
 export function isPackageKey(value: unknown): value is PackageKey {
   return isRecord(value) && isSourceId(value.sourceId) && isPackageKind(value.kind) && isPackageName(value.name);

@@ -19,6 +19,9 @@ export interface StartOptions {
   environment?: Record<string, string>;
   /** A home that another run of the same test used. */
   home?: string;
+  arguments?: readonly string[];
+  /** What the page knows once the test may begin; its interface when absent. */
+  until?: string;
 }
 
 /** Answers once the page of the main window is there. The program ends with the test, and so does all it started. */
@@ -32,7 +35,15 @@ export async function startQor(t: TestContext, options: StartOptions = {}): Prom
     const contents = new Map([['settings.json', JSON.stringify(options.settings)] as const]);
     commitPosixConfigurationDirectory(folder, contents, manifest);
   }
-  const child = spawn(PROGRAM, [], {
+  const application = launchQor(home, options);
+  t.after(() => application.quit());
+  await application.waitFor(options.until ?? `document.querySelector('#root')?.firstElementChild`);
+  return application;
+}
+
+/** Starts the program on a home, whatever becomes of it. */
+export function launchQor(home: string, options: Pick<StartOptions, 'arguments' | 'environment'> = {}): Application {
+  const child = spawn(PROGRAM, options.arguments ?? [], {
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     env: {
       ...process.env,
@@ -44,10 +55,7 @@ export async function startQor(t: TestContext, options: StartOptions = {}): Prom
       ...options.environment,
     },
   });
-  const application = new Application(child, home);
-  t.after(() => application.quit());
-  await application.waitFor(`document.querySelector('#root')?.firstElementChild`);
-  return application;
+  return new Application(child, home);
 }
 
 interface Answer {
@@ -112,7 +120,7 @@ export class Application {
     return result.value;
   }
 
-  /** Waits until the expression is truthy, also while the page is replaced by another, and answers its value. */
+  /** Waits until the expression is truthy, also while its window opens or gets another page, and answers its value. */
   async waitFor(expression: string, window = 0): Promise<any> {
     const watch = `new Promise((resolve) => {
       const look = () => { const value = ${expression}; value ? resolve(value instanceof Node || value) : setTimeout(look, 20); };
@@ -122,7 +130,8 @@ export class Application {
       try {
         return await this.evaluate(watch, window);
       } catch (error) {
-        if (!/navigated or closed|context was destroyed|Promise was collected/.test(String(error))) throw error;
+        if (!/navigated or closed|context was destroyed|Promise was collected|No window \d is open/.test(String(error)))
+          throw error;
       }
     }
   }
@@ -212,4 +221,8 @@ const KEY_CODES: Record<string, number> = {
   ArrowRight: 39,
   ArrowDown: 40,
   Delete: 46,
+  F10: 121,
+  ',': 188,
+  '-': 189,
+  '=': 187,
 };

@@ -1,7 +1,10 @@
 // Channels of marketplace sources, packages and updates.
-export {};
+import type { CHANNELS } from '../channels.ts';
 
 declare module '../channel-map.ts' {
   interface RequestMap {}
-  interface EventMap {}
+  interface EventMap {
+    /** A link waits to be taken. */
+    [CHANNELS.gitMarketplace.deepLink]: null;
+  }
 }

@@ -7,7 +7,7 @@ declare function getScreenDetails(): Promise<{
 
 export const desktopOrders: DesktopOrders = {
   async edit(command: EditCommand) {
-    if (command !== 'paste') document.execCommand(command);
+    if (!command.startsWith('paste')) document.execCommand(command);
     else document.execCommand('insertText', false, await navigator.clipboard.readText());
   },
   notify: ({ title, body, silent }) =>

@@ -3,6 +3,7 @@
 import type { GuestLink } from '../../shared/guest-element.ts';
 import type { FromPage, GuestNews, ToPage } from '../link-messages.ts';
 import { browserWire as wire } from './browser-wire.ts';
+import { followContextMenu, takesText } from './context-menu.ts';
 import type { GuestLayer } from './guest-page.ts';
 import { LAYER, linkWorlds } from './world-link.ts';
 
@@ -32,12 +33,6 @@ world.guestLink = {
     return () => void set.delete(listener);
   },
 };
-
-const NOT_TYPED = /^(button|submit|reset|checkbox|radio|range|color|file|image)$/;
-const takesText = (node: Element): boolean =>
-  (node as HTMLElement).isContentEditable ||
-  node instanceof HTMLTextAreaElement ||
-  (node instanceof HTMLInputElement && !NOT_TYPED.test(node.type));
 
 function isOverText(x: number, y: number): boolean {
   const node = document.caretPositionFromPoint(x, y)?.offsetNode;
@@ -70,25 +65,7 @@ function watchInput(event: Event): void {
 const INPUT = ['pointermove', 'pointerdown', 'pointerup', 'wheel', 'touchstart', 'touchend', 'keydown'];
 for (const type of INPUT) addEventListener(type, watchInput, { capture: true, passive: true });
 
-addEventListener('contextmenu', (event) => {
-  if (event.defaultPrevented || !event.isTrusted) return; // the page shows a menu of its own
-  const target = event.composedPath()[0];
-  if (!(target instanceof Element)) return;
-  event.preventDefault();
-  const isEditable = takesText(target);
-  const menu = {
-    x: event.clientX,
-    y: event.clientY,
-    isEditable,
-    selectionText: String(getSelection()),
-    linkURL: target.closest<HTMLAnchorElement>('a[href]')?.href ?? '',
-    srcURL: target instanceof HTMLImageElement || target instanceof HTMLMediaElement ? target.currentSrc : '',
-    canCut: document.queryCommandEnabled('cut'),
-    canCopy: document.queryCommandEnabled('copy'),
-    canPaste: isEditable,
-  };
-  tell({ kind: 'menu', menu });
-});
+followContextMenu((menu) => tell({ kind: 'menu', menu }));
 
 if (top === self) {
   const layer: GuestLayer = {

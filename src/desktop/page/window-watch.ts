@@ -1,5 +1,6 @@
 // What only the page can know of its window: how it stands, which keys and wheels it gets, where its links lead.
 import type { WindowNews } from '../link-messages.ts';
+import { followContextMenu } from './context-menu.ts';
 
 declare class IdleDetector extends EventTarget {
   readonly screenState: 'locked' | 'unlocked' | null;
@@ -16,17 +17,18 @@ export function followWindow(
   // Closing asks the page first, which asks the application: it may hold the window.
   addEventListener('beforeunload', (event) => event.preventDefault());
 
-  addEventListener(
-    'keydown',
-    (event) => {
-      const accelerator = event.isTrusted && !event.isComposing && acceleratorOf(heldKeys(event));
-      if (!accelerator) return;
-      event.preventDefault(); // the browser has keys of its own for many of them
-      event.stopImmediatePropagation();
-      if (!event.repeat) tell({ kind: 'accelerator', accelerator });
-    },
-    { capture: true },
-  );
+  const takeAccelerator = (event: KeyboardEvent) => {
+    const accelerator = event.isTrusted && !event.isComposing && acceleratorOf(heldKeys(event));
+    if (!accelerator) return;
+    event.preventDefault(); // the browser has keys of its own for many of them
+    event.stopImmediatePropagation();
+    if (!event.repeat) tell({ kind: 'accelerator', accelerator });
+  };
+  // A key alone, such as F10, belongs first to what has the focus: programs in a terminal use many of them.
+  const isAlone = ({ altKey, ctrlKey, metaKey }: KeyboardEvent) => !altKey && !ctrlKey && !metaKey;
+  addEventListener('keydown', (event) => isAlone(event) || takeAccelerator(event), { capture: true });
+  addEventListener('keydown', (event) => isAlone(event) && !event.defaultPrevented && takeAccelerator(event));
+  followContextMenu((menu) => tell({ kind: 'menu', menu }));
   addEventListener(
     'wheel',
     (event) => {

@@ -36,6 +36,7 @@ export async function acquireHostInstanceLock(): Promise<void> {
   ownership = 'being taken';
   try {
     ownership = await takeOwnership();
+    isOwnedElsewhere = false;
   } catch (error) {
     ownership = undefined;
     isOwnedElsewhere = error instanceof CodedError && error.code === 'host-already-running';

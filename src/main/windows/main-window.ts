@@ -15,6 +15,8 @@ import {
 import { onHostEvent } from '../host-events/host-events.ts';
 import { resolveBridgeScript } from '../host-resources/runtime-paths.ts';
 import { createLogger } from '../logging/logger.ts';
+import { registerTextMenus } from '../menus/editable-context-menu.ts';
+import { bindMenuKeys } from '../menus/menu-keys.ts';
 import { registerAppWindow } from './app-windows.ts';
 import { bindAppWindowZoom } from './app-zoom.ts';
 import type { CrashReload } from './crash-reload.ts';
@@ -69,6 +71,8 @@ function wire(window: AppWindow, appearance: Appearance, needs: MainWindowNeeds)
   contents.setZoom(zoomLevelToZoomFactor(appearance.zoomLevel));
   bindAppWindowZoom(window);
   bindWindowStateBroadcast(window);
+  bindMenuKeys(window);
+  registerTextMenus(window);
   keepLinksOutside(contents, needs.shell.system);
   needs.crashReload.follow(window);
   const followTheme = onHostEvent('host.theme.changed', ({ tokens }) => {

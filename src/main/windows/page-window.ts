@@ -8,6 +8,8 @@ import { requireScheme } from '../../shared/appearance/schemes.ts';
 import { CodedError } from '../../shared/coded-error.ts';
 import { resolveBridgeScript } from '../host-resources/runtime-paths.ts';
 import type { MessageSender } from '../ipc/messages.ts';
+import { registerTextMenus } from '../menus/editable-context-menu.ts';
+import { bindMenuKeys } from '../menus/menu-keys.ts';
 import { currentAppearance } from './current-appearance.ts';
 import { bindWindowStateBroadcast } from './window-state-broadcast.ts';
 
@@ -71,6 +73,8 @@ export async function openPageWindow(
       open.set(early.contents.id, early);
       early.setTheme(mode);
       bindWindowStateBroadcast(early);
+      bindMenuKeys(early);
+      registerTextMenus(early);
       let isTaken = false;
       early.on('will-attach-guest', (asked) => {
         if (isTaken || asked.src !== '' || asked.partition !== partition) asked.preventDefault();

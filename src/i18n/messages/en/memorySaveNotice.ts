@@ -24,4 +24,8 @@ export default {
   'memorySaveNotice.fixCardDismiss': 'Stop correcting',
   'memorySaveNotice.fixCardHint': 'Write what is wrong. The agent corrects the memory.',
   'memorySaveNotice.fixPreface': 'This corrects the memory "{title}":',
+  'memorySaveNotice.panelDeleteFailed': 'Could not be deleted: {title}',
+  'memorySaveNotice.panelRestored': 'Remembered again: {title}',
+  'memorySaveNotice.panelNotRestored': 'Not put back, because it has changed since: {title}',
+  'memorySaveNotice.panelUndoExpired': 'Too late to put back: {title}',
 };

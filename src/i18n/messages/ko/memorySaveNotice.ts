@@ -24,4 +24,8 @@ export default {
   'memorySaveNotice.fixCardDismiss': '바로잡기 취소',
   'memorySaveNotice.fixCardHint': '잘못된 점을 적어 주세요. 에이전트가 메모리를 고칩니다.',
   'memorySaveNotice.fixPreface': '"{title}" 메모리를 바로잡는 내용입니다:',
+  'memorySaveNotice.panelDeleteFailed': '삭제하지 못했습니다: {title}',
+  'memorySaveNotice.panelRestored': '다시 기억합니다: {title}',
+  'memorySaveNotice.panelNotRestored': '그 사이 변경되어 되돌리지 않았습니다: {title}',
+  'memorySaveNotice.panelUndoExpired': '되돌릴 수 있는 시간이 지났습니다: {title}',
 };

@@ -1,4 +1,4 @@
-import { getPreflightThreshold, getUsableContext } from '../../../shared/models/context-window.ts';
+import { getUsableContext } from '../../../shared/models/context-window.ts';
 import type { LlmSettings } from '../../../shared/models/llm-settings.ts';
 import {
   FALLBACK_CONTEXT_WINDOW,
@@ -19,6 +19,7 @@ import type { FetchFunction } from '../../permissions/network/safe-fetch.ts';
 import { refreshRouteModelList, type RouteListRefresh } from '../model-lists/refresh-route-list.ts';
 import type { LlmProvider } from '../provider.ts';
 import type { ContextUsageState } from '../usage.ts';
+import { preflightThresholdInForce } from './dev-preflight-override.ts';
 
 // How full a conversation may get before its history is compacted, on the route that answers it now.
 
@@ -54,7 +55,7 @@ function thresholdOf({
 }: Pick<ModelContextWindow, 'contextWindow' | 'inputLimit'>): Threshold {
   const usableContext = getUsableContext(contextWindow, inputLimit);
   return {
-    preflight: getPreflightThreshold(contextWindow, inputLimit),
+    preflight: preflightThresholdInForce(contextWindow, inputLimit),
     usableContext,
     thresholdSource: usableContext < getUsableContext(contextWindow) ? 'input-limit' : 'context-window',
   };

@@ -1,4 +1,5 @@
 import { use, useCallback, useSyncExternalStore } from 'react';
+import { pluginViewLabel } from '../../../shared/plugin-view-label.ts';
 import { pluginViewKeyFor } from '../../../shared/view-key.ts';
 import { useI18n } from '../i18n-provider.tsx';
 import { NotificationHistory } from '../notices/notification-history.tsx';
@@ -11,7 +12,6 @@ import { useWindowService, WindowServicesContext } from '../shell/window-service
 import { chooseSettingsTab } from '../sidebar/places/settings-tab.ts';
 import { type Place, useViewHistory } from '../sidebar/places/view-history.ts';
 import { viewPathSegments } from '../sidebar/places/view-path-segments.ts';
-import { pluginViewLabel } from '../sidebar/views/plugin-rows.tsx';
 import { useAppUpdate } from './app-update.ts';
 import { MainToolbar } from './main-toolbar.tsx';
 import { toolbarNeighboursOf } from './neighbours.ts';

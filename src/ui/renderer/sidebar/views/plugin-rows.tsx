@@ -1,11 +1,9 @@
 import { useSyncExternalStore } from 'react';
-import type { Locale } from '../../../../i18n/runtime.ts';
-import { isRecord } from '../../../../shared/is-record.ts';
+import { pluginViewLabel } from '../../../../shared/plugin-view-label.ts';
 import { pluginViewKeyFor } from '../../../../shared/view-key.ts';
 import { useI18n } from '../../i18n-provider.tsx';
 import { cn } from '../../kit/class-names.ts';
 import { Icon } from '../../kit/icon.tsx';
-import type { PluginViewEntry } from '../../shell/plugin-views.ts';
 import { useWindowService } from '../../shell/window-services.ts';
 import { chooseSettingsTab } from '../places/settings-tab.ts';
 import { PluginIconView } from './plugin-icon-view.tsx';
@@ -19,12 +17,6 @@ interface PluginCard {
   icon?: string;
   iconText?: string;
   loadStatus?: string;
-}
-
-export function pluginViewLabel({ extension, pluginId }: PluginViewEntry, locale: Locale): string {
-  const { title } = extension;
-  const text = isRecord(title) ? (title[locale] ?? title.en) : title;
-  return typeof text === 'string' && text ? text : pluginId;
 }
 
 export function usePluginRows() {
