@@ -29,6 +29,7 @@ export interface PaneSessionsNeeds {
   surface: SessionSurface;
   chat: Pick<
     ChatController,
+    | 'getSnapshot'
     | 'applyInitialSession'
     | 'applyLoadedSession'
     | 'putHistoryAboveLatestTurn'
@@ -122,10 +123,11 @@ export class PaneSessions {
   /** After a turn that may have changed the conversation: what it wrote stays on screen. */
   followTurn = (): Promise<void> =>
     this.#change(async (isCurrent) => {
+      this.#hasMoved = true;
       const loaded = await this.#needs.surface.chatGetHistory();
-      if (!isCurrent() || loaded.sessionId === this.#session.currentSessionId) return;
-      this.#show(loaded, 'above');
-      this.#needs.onSessionsChanged();
+      if (!isCurrent()) return;
+      if (loaded.sessionId !== this.#session.currentSessionId) this.#show(loaded, 'above');
+      this.#hasMoved = false;
     }, undefined);
 
   async #loadFirst(isCurrent: IsCurrent): Promise<void> {
@@ -219,10 +221,12 @@ export class PaneSessions {
     const { chat } = this.#needs;
     const { sessionId, sessionKind, sessionTitle, projectRoot, projectName, preambleChars = 0 } = conversation;
     const entries = historyToEntries(conversation.messages);
-    if (place !== 'first') chat.resetForNewSession();
+    const isSame = sessionId === this.#session.currentSessionId;
+    if (place !== 'first' && !isSame) chat.resetForNewSession();
     chat.restoreSubAgentSpawns(conversation.restoredSubAgents ?? []);
     if (place === 'first') chat.applyInitialSession(entries);
-    else if (place === 'above') chat.putHistoryAboveLatestTurn(entries);
+    // The history knows only a part of a turn that still runs.
+    else if (place === 'above' || (isSame && chat.getSnapshot().streaming)) chat.putHistoryAboveLatestTurn(entries);
     else chat.applyLoadedSession(entries);
     this.#hasMoved = false;
     this.#update({
