@@ -38,8 +38,7 @@ export interface HomeTrustReview {
   readonly pendingAtBoot: boolean;
 }
 
-export const PERMISSION_MODES = ['strict', 'default', 'auto', 'allow'] as const;
-export type PermissionMode = (typeof PERMISSION_MODES)[number];
+export { PERMISSION_MODES, type PermissionMode } from '../../shared/permission-vocabulary.ts';
 
 /** What becomes of the commands that agents run in a shell. */
 export interface ShellSandboxStatus {
