@@ -1,5 +1,9 @@
+import type { ApprovalMemoryScope, ToolCategory, ToolSource } from '../../shared/approval.ts';
 import type { ToolResultImage } from '../../shared/chat-message.ts';
 import type { ToolExecuteOptions, ToolPermissionContext, ToolResultForChunk } from '../conversation/tool-ports.ts';
+import type { PermissionContext as DecisionContext } from '../permissions/contracts.ts';
+
+export type { ApprovalMemory, ApprovalMemoryScope, ToolCategory, ToolSource } from '../../shared/approval.ts';
 
 export type {
   ConversationBatchOutcome,
@@ -16,19 +20,10 @@ export type {
 // What a tool is, what it is given when it runs, and what it answers. Types alone: whoever writes a tool, decides about a
 // call or hooks into one compiles against this file and loads nothing with it.
 
-export type ToolSource = 'builtin' | 'plugin' | 'mcp';
-export type ToolCategory = 'read' | 'write' | 'shell' | 'network' | 'meta';
 export type TrustLevel = 'high' | 'medium' | 'low';
 
-// A tool parses its input itself; the host promises no more than a plain JSON object.
-// eslint-disable-next-line @typescript-eslint/no-explicit-any
-export type ToolInput = Record<string, any>;
-
-/** What a remembered approval holds for, beyond the exact arguments: a path, a site, a command in one terminal. */
-export interface ApprovalMemoryScope {
-  readonly kind: string;
-  readonly [field: string]: unknown;
-}
+/** A plain JSON object; what it must hold, each tool checks itself. */
+export type ToolInput = Record<string, unknown>;
 
 export interface ApprovalScopeContext {
   readonly cwd: string;
@@ -144,27 +139,7 @@ export interface ToolExecutionContext {
 }
 
 /** On whose behalf a call runs. The engine gives most of it, the executor and reruns the rest. */
-export interface PermissionContext extends ToolPermissionContext {
-  sessionId?: string;
-  /** The folder whose project rules hold. */
-  projectRulesCwd?: string;
-  /** The user runs a denied call again: it is always asked, once. */
-  manualRerun?: boolean;
-  /** The stored rules could not be read. */
-  permissionStoreError?: string;
-  /** The card belongs to no conversation. */
-  unattributedApproval?: boolean;
-  /** The call runs where it can harm nothing that lasts. */
-  disposableSubstrate?: unknown;
-  rationaleAvailable?: boolean;
-  approvalCacheKey?: string;
-  approvalMemory?: ApprovalMemory;
-}
-
-/** How an answer to a card is remembered: for exactly these arguments, or for a target. */
-export type ApprovalMemory =
-  | { readonly kind: 'args' }
-  | { readonly kind: 'key'; readonly key: string; readonly scope: ApprovalMemoryScope };
+export type PermissionContext = Omit<DecisionContext, keyof ToolPermissionContext> & ToolPermissionContext;
 
 /** Holds while the folder is the project that the denied call ran in; answers why it doesn't. */
 export interface ReplayRootBinding {

@@ -1,9 +1,11 @@
 import { AgentProfileStore } from '../../conversation/prompt/agent-profile-store.ts';
 import { PersonaPromptStore } from '../../prompts/persona-prompt-store.ts';
+import { ToolRegistry } from '../../tool-execution/tool-registry.ts';
 import type { CompositionModule } from '../module.ts';
 
 declare module '../service-map.ts' {
   interface ServiceMap {
+    toolRegistry: ToolRegistry;
     agentProfileStore: AgentProfileStore;
     personaPromptStore: PersonaPromptStore;
   }
@@ -11,5 +13,9 @@ declare module '../service-map.ts' {
 
 export const tools: CompositionModule = {
   name: 'tools',
-  boot: () => ({ agentProfileStore: new AgentProfileStore(), personaPromptStore: new PersonaPromptStore() }),
+  boot: () => ({
+    toolRegistry: new ToolRegistry(),
+    agentProfileStore: new AgentProfileStore(),
+    personaPromptStore: new PersonaPromptStore(),
+  }),
 };
