@@ -7,6 +7,7 @@ import type {
 } from '../../conversation/sub-agents/message-ports.ts';
 import { SubAgentRunner } from '../../conversation/sub-agents/sub-agent-runner.ts';
 import { registerAgentTools } from '../../conversation/sub-agents/tools/register-agent-tools.ts';
+import { offerOpenConversations } from '../../ipc/chat/open-conversations.ts';
 import { emit } from '../../ipc/handle.ts';
 import type { CompositionModule } from '../module.ts';
 import { need } from '../service-map.ts';
@@ -59,6 +60,7 @@ export const subAgents: CompositionModule = {
         return later.parentDirectiveMailbox;
       },
     });
+    offerOpenConversations(() => runner.openConversations());
     const emitAgentSpawn = (frame: AgentSpawnFrame) =>
       emit(context.desktop?.getAppWindows(), CHANNELS.agentSpawn.event, frame);
     registerAgentTools(toolRegistry, { getRunner: () => runner, emit: emitAgentSpawn, agentProfileStore });

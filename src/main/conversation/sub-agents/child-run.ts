@@ -86,9 +86,10 @@ async function runChild(
   options: SubAgentRunOptions,
 ): Promise<SubAgentTurnResult> {
   const { childSessionId } = job;
+  const signal = options.abortSignal ? AbortSignal.any([stop.signal, options.abortSignal]) : stop.signal;
   let endedFor: 'question' | 'time' | undefined;
   const built = await buildChild(state, job, (why) => {
-    if (stop.signal.aborted) return;
+    if (signal.aborted) return;
     endedFor = why;
     stop.abort(new Error('the sub-agent stops between two rounds'));
   });
@@ -100,7 +101,6 @@ async function runChild(
 
   const { child } = built;
   state.activeChildren.set(childSessionId, child);
-  const signal = options.abortSignal ? AbortSignal.any([stop.signal, options.abortSignal]) : stop.signal;
   const hook = (event: string, details: object = {}) =>
     void child.loop.fireLifecycleEvent(
       event,

@@ -156,6 +156,18 @@ test('a running child can be stopped by its parent alone, and once', async (t) =
   assert.equal(childAliveSessions.has(parentId), false);
 });
 
+test('a child at work ends before its conversation is deleted', async (t) => {
+  const { runner, children, spec } = await startRunner(t, { text: 'Half', ending: 'silence' });
+  const ready = Promise.withResolvers<void>();
+  const run = runner.spawn(spec(), { onReady: ready.resolve });
+  await ready.promise;
+  const [open] = runner.openConversations();
+  await open!.abandonSession();
+  await children.deleteSession(open!.loop.getSessionId());
+  const { childSessionId } = await run;
+  assert.equal(children.hasSessionTranscript(childSessionId) || children.hasSessionMetadataFile(childSessionId), false);
+});
+
 test('a child that fails says why, and a parent that stops takes its child along', async (t) => {
   const { runner, server, spec } = await startRunner(t, { status: 401, message: 'no key' });
   const errors: string[] = [];

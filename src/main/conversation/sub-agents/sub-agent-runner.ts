@@ -170,6 +170,19 @@ export class SubAgentRunner implements SubAgentRunnerPort {
     return this.#state.activeChildren.get(sessionId)?.originSessionId;
   }
 
+  /** Whoever deletes the conversation of a child that is at work has to end that first. */
+  openConversations() {
+    const { activeChildren, inFlight } = this.#state;
+    return [...activeChildren.values()].map(({ childSessionId, originSessionId, loop }) => ({
+      loop,
+      host: undefined,
+      abandonSession: async () => {
+        this.interruptRun(childSessionId, originSessionId);
+        await inFlight.get(childSessionId)?.promise;
+      },
+    }));
+  }
+
   // Folders that the user takes away
 
   countTurnsAbortedByWorkspaceRootRemoval(root: string, options?: withdrawal.RootWithdrawal): number {

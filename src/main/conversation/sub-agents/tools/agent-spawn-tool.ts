@@ -62,10 +62,9 @@ export function createAgentSpawnTool({ getRunner, getAgentProfile, emit }: Agent
 
       const toolUseId = trimmed(context.metadata?.['toolUseId']) || undefined;
       const resumeId = trimmed(input['resumeId']);
-      const earlier = runner.listPersistedSpawnsForOrigin(parentSessionId);
       const title =
         childTitle(trimmed(input['title'])) ||
-        (earlier.find(({ childSessionId }) => childSessionId === resumeId)?.title ?? '') ||
+        (resumeId && titleOf(runner, parentSessionId, resumeId)) ||
         childTitle(profile?.name ?? instructions).slice(0, TITLE_FROM_TASK_CHARS);
       const start: Start = {
         runner,
@@ -85,6 +84,9 @@ export function createAgentSpawnTool({ getRunner, getAgentProfile, emit }: Agent
     },
   });
 }
+
+const titleOf = (runner: SubAgentRunner, parentSessionId: string, resumeId: string) =>
+  runner.listPersistedSpawnsForOrigin(parentSessionId).find(({ childSessionId }) => childSessionId === resumeId)?.title;
 
 interface Start {
   runner: SubAgentRunner;
