@@ -46,7 +46,7 @@ export function startChildRun(
   const { childSessionId, originSessionId, spawnId, title, background, wireBinding } = job;
   const stop = new AbortController();
   const abort = (reason: Error) => stop.abort(reason);
-  const run = state.runs.trackRun({
+  const run = state.trackedRuns.trackRun({
     childSessionId,
     originSessionId,
     spawnId,
@@ -115,9 +115,9 @@ async function runChild(
     isLinked = true;
     callLifecycle('on-linked', () => lifecycle.onLinked?.({ childSessionId }));
     callLifecycle('on-ready', () => lifecycle.onReady?.());
-    state.runs.updateRun(run, { taskState: 'TASK_STATE_WORKING' });
+    state.trackedRuns.updateRun(run, { taskState: 'TASK_STATE_WORKING' });
     hook('SubagentStart');
-    result = await runChildTurn(child, run, state.runs, lifecycle, {
+    result = await runChildTurn(child, run, state.trackedRuns, lifecycle, {
       input: job.input(built),
       options: turnOptions(waiting, built, options),
       signal,

@@ -67,10 +67,10 @@ export async function deliverToParent(
 }
 
 function runBetween(
-  { runs }: SubAgentState,
+  { trackedRuns }: SubAgentState,
   { parentSessionId, childSessionId }: Pick<ParentDelivery, 'parentSessionId' | 'childSessionId'>,
 ): SubAgentRun | undefined {
-  const run = runs.get(childSessionId);
+  const run = trackedRuns.get(childSessionId);
   return run?.childSessionId === childSessionId && run.originSessionId === parentSessionId ? run : undefined;
 }
 

@@ -9,11 +9,11 @@ import { isTerminalTaskState } from './task-states.ts';
 
 export function isSubAgentOriginActive(state: SubAgentState, originSessionId: string): boolean {
   if (originSessionId === '') return false;
-  const { activeChildren, runs, sessions } = state;
+  const { activeChildren, trackedRuns, sessions } = state;
   const isOurs = (child: { originSessionId?: string }) => child.originSessionId === originSessionId;
   return (
     [...activeChildren.values()].some(isOurs) ||
-    runs.ofOrigin(originSessionId).some(({ taskState }) => !isTerminalTaskState(taskState)) ||
+    trackedRuns.ofOrigin(originSessionId).some(({ taskState }) => !isTerminalTaskState(taskState)) ||
     sessions.store
       .listSessions({ kind: 'subagent', originSessionId, limit: TRACKED_RUNS })
       .some(({ id }) => !isTerminalTaskState(sessions.load(id)?.subAgentTaskState))

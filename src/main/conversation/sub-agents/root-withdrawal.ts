@@ -15,8 +15,8 @@ export interface RootWithdrawal extends RootRevocationOptions {
 const isBoundTo = ({ wireBinding, loop }: ActiveChild, root: string) =>
   wireBinding !== undefined && projectRootEquals(loop.getSessionProjectRoot(), root);
 
-const isAtWork = ({ runs }: SubAgentState, { childSessionId, loop }: ActiveChild) =>
-  loop.hasActiveTurn() || runs.get(childSessionId)?.abort !== undefined;
+const isAtWork = ({ trackedRuns }: SubAgentState, { childSessionId, loop }: ActiveChild) =>
+  loop.hasActiveTurn() || trackedRuns.get(childSessionId)?.abort !== undefined;
 
 export function countTurnsAbortedByWorkspaceRootRemoval(
   state: SubAgentState,
@@ -63,11 +63,11 @@ export function revokeWorkspaceRoot(
   return { activeChildrenVisited: children.length, liveScopesRevoked };
 }
 
-function cancel({ runs }: SubAgentState, { childSessionId, loop }: ActiveChild): void {
+function cancel({ trackedRuns }: SubAgentState, { childSessionId, loop }: ActiveChild): void {
   const reason = new CodedError('workspace-root-removed', 'the folder of the task was removed');
-  const run = runs.get(childSessionId);
+  const run = trackedRuns.get(childSessionId);
   if (!run) return loop.abortCurrentTurn(reason);
   run.abort?.(reason);
   delete run.abort;
-  runs.updateRun(run, { taskState: 'TASK_STATE_CANCELED', stopReason: 'interrupted', suspension: undefined });
+  trackedRuns.updateRun(run, { taskState: 'TASK_STATE_CANCELED', stopReason: 'interrupted', suspension: undefined });
 }

@@ -8,7 +8,7 @@ import { isTerminalTaskState, runStatusOf, subAgentResultTaskState, validSuspens
 const log = createLogger('sub-agents');
 
 /** Settled runs beyond it are forgotten; their conversations stay on disk. */
-export const TRACKED_RUNS = 200;
+export const TRACKED_RUNS = 100;
 
 export interface NewRun extends Pick<
   SubAgentRun,

@@ -39,7 +39,7 @@ export async function settleChild(
   }
 
   state.activeChildren.delete(run.childSessionId);
-  state.runs.finalizeRun(run, result);
+  state.trackedRuns.finalizeRun(run, result);
   if (child) await letGo(state, child, isTerminalTaskState(run.taskState) && !isUntouched);
   if (child) await reportToParent(state, child, run, result);
   return result;
@@ -97,7 +97,7 @@ export function withState(
 async function letGo(state: SubAgentState, { childSessionId, loop }: ActiveChild, isOver: boolean): Promise<void> {
   if (isOver) {
     loop.deps.endSessionScopedPermissions?.(childSessionId);
-    await cleanupTerminalChildSession(state, childSessionId, state.runs.get(childSessionId)?.taskState);
+    await cleanupTerminalChildSession(state, childSessionId, state.trackedRuns.get(childSessionId)?.taskState);
   }
   loop.deps.permissionManager?.clearUserOwnedSurfaceChoices(childSessionId);
   loop.deps.updateApprovalSurface?.({ kind: 'release', sessionId: childSessionId });

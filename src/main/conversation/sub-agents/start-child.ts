@@ -84,8 +84,8 @@ export async function resumeWithPolicy(
 ): Promise<SubAgentTurnResult> {
   const refuse = (error: string, holdsChild: boolean): SubAgentTurnResult => {
     const result = failedResult(childSessionId, error);
-    const { runs } = state;
-    const run = runs.trackRun({
+    const { trackedRuns } = state;
+    const run = trackedRuns.trackRun({
       childSessionId,
       originSessionId,
       spawnId,
@@ -94,7 +94,7 @@ export async function resumeWithPolicy(
       onTerminal: (ended) => callLifecycle('on-terminal', () => lifecycle.onTerminal?.(ended)),
       holdsChild,
     });
-    runs.finalizeRun(run, result);
+    trackedRuns.finalizeRun(run, result);
     callLifecycle('on-error', () => lifecycle.onError?.(error));
     return result;
   };

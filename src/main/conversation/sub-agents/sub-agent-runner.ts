@@ -90,32 +90,32 @@ export class SubAgentRunner implements SubAgentRunnerPort {
 
   listRunStatuses(originSessionId: string, options?: ReadOptions): SubAgentRunSnapshot[] {
     const isRunning = (run: SubAgentRun) => Number(run.status === 'running');
-    return this.#state.runs
+    return this.#state.trackedRuns
       .ofOrigin(originSessionId)
       .toSorted((a, b) => isRunning(b) - isRunning(a) || (a.updatedAt < b.updatedAt ? 1 : -1))
       .map((run) => this.#shown(run, options));
   }
 
   interruptRun(id: string, originSessionId: string): { ok: boolean; message: string; run?: SubAgentRunSnapshot } {
-    const { runs } = this.#state;
+    const { trackedRuns } = this.#state;
     const run = this.#visibleRun(id, originSessionId);
     if (!run) return { ok: false, message: `sub-agent run not found: ${id}` };
     if (run.status !== 'running' || !run.abort) {
-      return { ok: false, message: `sub-agent run is not running: ${id}`, run: runs.snapshotRun(run) };
+      return { ok: false, message: `sub-agent run is not running: ${id}`, run: trackedRuns.snapshotRun(run) };
     }
     run.abort(new CodedError('sub-agent-interrupted', 'the sub-agent was interrupted'));
-    runs.updateRun(run, { taskState: 'TASK_STATE_CANCELED', stopReason: 'interrupted' });
-    return { ok: true, message: `interrupt requested for sub-agent run: ${id}`, run: runs.snapshotRun(run) };
+    trackedRuns.updateRun(run, { taskState: 'TASK_STATE_CANCELED', stopReason: 'interrupted' });
+    return { ok: true, message: `interrupt requested for sub-agent run: ${id}`, run: trackedRuns.snapshotRun(run) };
   }
 
   #visibleRun(id: string, originSessionId: string): SubAgentRun | undefined {
-    const run = this.#state.runs.get(id);
+    const run = this.#state.trackedRuns.get(id);
     return run?.originSessionId === originSessionId ? run : undefined;
   }
 
   #shown(run: SubAgentRun, { deliversReportToParent = false }: ReadOptions = {}): SubAgentRunSnapshot {
     if (deliversReportToParent && isTerminalTaskState(run.taskState)) run.terminalReportRead = true;
-    return this.#state.runs.snapshotRun(run);
+    return this.#state.trackedRuns.snapshotRun(run);
   }
 
   // What is on disk
@@ -143,12 +143,12 @@ export class SubAgentRunner implements SubAgentRunnerPort {
   // Lists of conversations
 
   getSessionActivitySnapshot(): ReadonlyMap<string, SessionActivity> {
-    const { runs } = this.#state;
-    const running = runs.all().filter(({ status }) => status === 'running');
+    const { trackedRuns } = this.#state;
+    const running = trackedRuns.all().filter(({ status }) => status === 'running');
     return new Map(
       running.map((run) => [
         run.childSessionId,
-        { running: true, attention: runs.snapshotRun(run).pendingApproval !== undefined },
+        { running: true, attention: trackedRuns.snapshotRun(run).pendingApproval !== undefined },
       ]),
     );
   }

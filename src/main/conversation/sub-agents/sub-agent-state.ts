@@ -24,7 +24,7 @@ interface InFlightRun {
 export class SubAgentState {
   readonly deps: SubAgentRunnerDeps;
   readonly sessions: ChildSessions;
-  readonly runs: RunTable;
+  readonly trackedRuns: RunTable;
   /** Children whose conversation is loaded. */
   readonly activeChildren = new Map<string, ActiveChild>();
   /** Starts and resumes that have not come to their end; there is one for a child at a time. */
@@ -33,7 +33,7 @@ export class SubAgentState {
   constructor(deps: SubAgentRunnerDeps) {
     this.deps = deps;
     this.sessions = new ChildSessions(deps.subAgentMemoryManager.sessions);
-    this.runs = new RunTable((childSessionId) =>
+    this.trackedRuns = new RunTable((childSessionId) =>
       deps.parentDeps.approvalGate?.pendingSessionApproval?.(childSessionId),
     );
   }

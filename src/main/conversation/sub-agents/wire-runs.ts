@@ -154,8 +154,8 @@ export async function resumeFromA2AWire(
   );
 }
 
-const knownRun = ({ inFlight, runs }: SubAgentState, childSessionId: string): SubAgentRun | undefined =>
-  inFlight.get(childSessionId)?.run ?? runs.get(childSessionId);
+const knownRun = ({ inFlight, trackedRuns }: SubAgentState, childSessionId: string): SubAgentRun | undefined =>
+  inFlight.get(childSessionId)?.run ?? trackedRuns.get(childSessionId);
 
 export function snapshotA2AWireRun(
   state: SubAgentState,
@@ -231,7 +231,7 @@ export async function cancelA2AWireRun(
   return { ok: true, run: snapshotOfStored(childSessionId, withState(stored, 'TASK_STATE_CANCELED') as WireChild) };
 }
 
-function markCanceled({ runs }: SubAgentState, run: SubAgentRun): void {
+function markCanceled({ trackedRuns }: SubAgentState, run: SubAgentRun): void {
   delete run.abort;
-  runs.updateRun(run, { taskState: 'TASK_STATE_CANCELED', stopReason: 'interrupted', suspension: undefined });
+  trackedRuns.updateRun(run, { taskState: 'TASK_STATE_CANCELED', stopReason: 'interrupted', suspension: undefined });
 }
