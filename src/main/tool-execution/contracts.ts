@@ -183,11 +183,16 @@ export type HookFailure = 'timeout' | 'spawn-error' | 'nonzero-exit' | 'bad-outp
 
 export interface HookRunResult {
   readonly hookPath: string;
-  readonly decision: 'allow' | 'deny' | 'block';
-  readonly reason?: string;
-  readonly durationMs: number;
   readonly commandIdentity?: string;
   readonly source?: string;
+  readonly decision: 'allow' | 'deny';
+  readonly reason: string;
+  readonly durationMs: number;
+  readonly timedOut: boolean;
+  readonly exitCode?: number;
+  readonly rawStdout?: string;
+  /** Text for the model, of a hook that blocked. */
+  readonly blockFeedback?: string;
   /** Present when the hook itself went wrong, whatever was made of it. */
   readonly failure?: HookFailure;
 }
@@ -195,36 +200,35 @@ export interface HookRunResult {
 /** What all script hooks of one event made of it. */
 export interface HookChainResult {
   readonly decision: 'allow' | 'deny';
-  readonly reason?: string;
+  readonly reason: string;
   readonly results: readonly HookRunResult[];
-  /** Text for the model, from hooks that ran after the call. */
-  readonly feedback?: string;
 }
 
+/** A tool call as its script hooks hear of it. */
 export interface ScriptHookCall {
   readonly toolName: string;
-  readonly toolInput: ToolInput;
-  readonly toolUseId: string;
-  readonly sessionId: string | undefined;
-  readonly trustOrigin: string;
   readonly source: ToolSource;
   readonly category: ToolCategory;
-  readonly cwd: string;
-  readonly pluginId?: string;
+  readonly input: ToolInput;
+  readonly sessionId?: string;
+  readonly permissionContext: PermissionContext;
   readonly mcpServerId?: string;
-  /** After the call: what it answered. */
-  readonly output?: string;
+  readonly pluginId?: string;
+  /** After the call. */
+  readonly toolOutput?: string;
   readonly isError?: boolean;
+  /** The tool is of a plugin generation: without hooks in place it must not run. */
+  readonly requireWired?: boolean;
   readonly abortSignal?: AbortSignal;
 }
 
-/** The script hooks, as the executor calls them. */
-export interface ToolHooksPort {
+/** The script hooks as the executor calls them. */
+export interface ScriptHooksOfCalls {
   runToolHooks(type: HookType, call: ScriptHookCall): Promise<HookChainResult>;
   runLifecycleEvent(
     event: string,
     sessionId: string,
     trustOrigin: string,
     details: Record<string, unknown>,
-  ): Promise<HookChainResult> | HookChainResult;
+  ): Promise<HookChainResult>;
 }
