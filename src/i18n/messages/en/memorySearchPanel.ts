@@ -5,7 +5,8 @@ export default {
   'memorySearchPanel.conversations': 'Conversations',
   'memorySearchPanel.choose': 'Choose a note to see where it was learned and when it was used.',
   'memorySearchPanel.back': 'All notes',
-  'memorySearchPanel.noNotes': 'Nothing is remembered here yet. Ask the agent to remember something, or let it learn as you work.',
+  'memorySearchPanel.noNotes':
+    'Nothing is remembered here yet. Ask the agent to remember something, or let it learn as you work.',
   'memorySearchPanel.nothingFound': 'No note matches. Try other words.',
   'memorySearchPanel.failedTitle': 'The memory could not be read',
   'memorySearchPanel.failedBody': 'Nothing was changed or lost. Try again in a moment.',
@@ -29,7 +30,8 @@ export default {
   'memorySearchPanel.save': 'Save',
   'memorySearchPanel.cancel': 'Cancel',
   'memorySearchPanel.documentEmpty': 'Nothing is written here yet.',
-  'memorySearchPanel.documentChanged': 'The document has changed since you began. Copy your text, cancel, and edit it again.',
+  'memorySearchPanel.documentChanged':
+    'The document has changed since you began. Copy your text, cancel, and edit it again.',
   'memorySearchPanel.document.agents': 'Instructions for the agent',
   'memorySearchPanel.document.agentsHint': 'How the agent works in every conversation.',
   'memorySearchPanel.document.preferences': 'Your preferences',

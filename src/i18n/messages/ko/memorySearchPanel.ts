@@ -5,7 +5,8 @@ export default {
   'memorySearchPanel.conversations': '대화',
   'memorySearchPanel.choose': '메모를 선택하면 어디서 알게 되었고 언제 사용했는지 볼 수 있습니다.',
   'memorySearchPanel.back': '모든 메모',
-  'memorySearchPanel.noNotes': '아직 기억한 내용이 없습니다. 에이전트에게 기억해 달라고 하거나, 작업하면서 배우게 하세요.',
+  'memorySearchPanel.noNotes':
+    '아직 기억한 내용이 없습니다. 에이전트에게 기억해 달라고 하거나, 작업하면서 배우게 하세요.',
   'memorySearchPanel.nothingFound': '일치하는 메모가 없습니다. 다른 단어로 검색해 보세요.',
   'memorySearchPanel.failedTitle': '메모리를 읽지 못했습니다',
   'memorySearchPanel.failedBody': '변경되거나 사라진 내용은 없습니다. 잠시 후 다시 시도하세요.',
@@ -29,7 +30,8 @@ export default {
   'memorySearchPanel.save': '저장',
   'memorySearchPanel.cancel': '취소',
   'memorySearchPanel.documentEmpty': '아직 작성된 내용이 없습니다.',
-  'memorySearchPanel.documentChanged': '편집을 시작한 뒤 문서가 변경되었습니다. 작성한 내용을 복사하고 취소한 다음 다시 편집하세요.',
+  'memorySearchPanel.documentChanged':
+    '편집을 시작한 뒤 문서가 변경되었습니다. 작성한 내용을 복사하고 취소한 다음 다시 편집하세요.',
   'memorySearchPanel.document.agents': '에이전트 지침',
   'memorySearchPanel.document.agentsHint': '모든 대화에서 에이전트가 따르는 방식입니다.',
   'memorySearchPanel.document.preferences': '내 선호 사항',

@@ -6,8 +6,6 @@ type Watched<T> = { subscribe: (listener: () => void) => () => void; getSnapshot
 // What the sidebar asks of other parts of the window that may not be there. Without one, whatever needs it is left out.
 // One that declares its own service takes its row out of here.
 export interface SidebarNeighbours {
-  /** Searches notes and conversations. */
-  unifiedSearch: { open: () => void };
   workBoard: { openItem: (itemId: number) => void };
   subAgentConversations: { open: (row: SessionRow) => void };
   sideChats: { open: (originSessionId: string, sessionId: string) => void };

@@ -4,12 +4,11 @@ import { useI18n } from '../i18n-provider.tsx';
 import { Icon } from '../kit/icon.tsx';
 import { Kbd } from '../kit/kbd.tsx';
 import { WindowServicesContext } from '../shell/window-services.ts';
-import { sidebarNeighboursOf } from './neighbours.ts';
 import { SidebarViewButton } from './views/view-button.tsx';
 
 export function SearchButton({ collapsed, onDone }: { collapsed: boolean; onDone: () => void }) {
   const { t } = useI18n();
-  const { unifiedSearch } = sidebarNeighboursOf(use(WindowServicesContext));
+  const { unifiedSearch } = use(WindowServicesContext);
   const shortcut = useShortcutLabel('app.search');
   if (!unifiedSearch) return null;
   return (

@@ -59,6 +59,7 @@ export async function openSidebar(given: Given = {}) {
     'qor:chat:sessions': () => ({ sidebar: { rows, hiddenRoots } }),
     'qor:starred:list': () => [],
     'qor:plugins:cards': () => [],
+    'qor:plugins:ui:list': () => [],
     'qor:ui:native-context-menu': (request) => {
       menus.push(request);
       return { ok: true };
