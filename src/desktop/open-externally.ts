@@ -2,7 +2,7 @@
 import path from 'node:path';
 import { CodedError } from '../shared/coded-error.ts';
 import { validateExternalUrl } from '../shared/external-url.ts';
-import { type RunCommand, runCommand, windowsProgram } from './system-commands.ts';
+import { type RunCommand, startCommand, windowsProgram } from './system-commands.ts';
 
 export interface SystemOpener {
   /** Web addresses alone: another scheme could start any program. */
@@ -11,7 +11,7 @@ export interface SystemOpener {
   showInFolder(file: string): Promise<void>;
 }
 
-export function createSystemOpener(platform = process.platform, run: RunCommand = runCommand): SystemOpener {
+export function createSystemOpener(platform = process.platform, run: RunCommand = startCommand): SystemOpener {
   const start = async (program: string, ...args: string[]): Promise<void> => {
     try {
       await run(program, args);

@@ -126,7 +126,7 @@ export function registerRunUsageSource(source: RunUsageSource): void {
 
 export function reportRunSessionId(sessionId: string): void {
   const run = runs.getStore();
-  if (run) run.sessionId = sessionId;
+  if (run) run.sessionId ??= sessionId;
 }
 
 export function measureRoutineRun<T>(run: () => Promise<T>): RoutineRunProbe<T> {
