@@ -1,7 +1,6 @@
 import type {
   ApprovalAnswerExtras,
   ApprovalChoice,
-  ApprovalMemory,
   ApprovalRequestFacts,
   BrowserOriginScope,
 } from '../../shared/approval.ts';
@@ -201,6 +200,11 @@ export type ToolPermissionIntent =
     }
   | { readonly kind: 'mcp'; readonly server: string; readonly tool: string; readonly nonDestructive: boolean };
 
+/** How an answer is remembered, as the asking tool says it; what the scope holds is checked where it is read. */
+export type ApprovalMemoryKey =
+  | { readonly kind: 'args' }
+  | { readonly kind: 'key'; readonly key: string; readonly scope: { readonly kind: string } };
+
 /** What the caller of a decision knows about the call and its turn. */
 export interface PermissionContext extends PermissionHostContext {
   readonly ownerUnattended?: boolean;
@@ -211,7 +215,7 @@ export interface PermissionContext extends PermissionHostContext {
   /** The folder in which the call runs; the rules of its project apply. */
   readonly projectRulesCwd?: string;
   readonly approvalCacheKey?: string;
-  readonly approvalMemory?: ApprovalMemory;
+  readonly approvalMemory?: ApprovalMemoryKey;
   readonly rationaleAvailable?: boolean;
   readonly userIntent?: string;
   readonly currentTaskStep?: string;
@@ -229,21 +233,19 @@ export interface PermissionContext extends PermissionHostContext {
   readonly readOnlyHint?: boolean;
   /** A changed file can be restored from a checkpoint that the host takes first. */
   readonly canCheckpointWrite?: boolean;
-  /** The plan by which a shell command will run; only it proves a sandbox. */
+  /** By which a shell command will run; only it proves a sandbox. */
   readonly hostShellExecutionPlan?: ShellPlanEvidence;
-  /** The plugin's tools see no file that isn't their own. */
-  readonly containedFileSystem?: boolean;
 }
 
-/** The part of an execution plan that a decision looks at. */
+/** What a decision reads of an execution plan. */
 export interface ShellPlanEvidence {
-  readonly sandboxed: boolean;
-  /** The command asked to run outside the sandbox. */
-  readonly escalated: boolean;
-  /** There should be a sandbox, and there is none. */
-  readonly sandboxUnavailable?: { readonly reason: string };
-  /** Names the plan: an answer for one holds for no other. */
+  /** An answer for one plan holds for no other. */
   readonly identity: string;
+  readonly mode: 'plain' | 'asrt' | 'blocked';
+  readonly sandboxed: boolean;
+  /** `host`: the command asked to run outside the sandbox. */
+  readonly executionRequest: 'default' | 'host';
+  readonly requiresExplicitUserApproval: boolean;
 }
 
 export interface StoredPermissionRule {
@@ -265,6 +267,36 @@ export interface RuleVerdict {
   readonly floorCode?: string;
   readonly exfiltration?: { readonly reason: string };
   readonly admissionDenial?: string;
+}
+
+/** The rules of projects, each loaded before a decision is made in it. */
+export interface ProjectRules {
+  ensureLoaded(folder: string): Promise<ProjectRulesState>;
+  /** Throws when they were not loaded. */
+  stateFor(folder: string): ProjectRulesState;
+  getRevision(): number;
+}
+
+export type ProjectRulesState =
+  | { readonly ok: true; readonly projectRoot: string; readonly rules: readonly StoredPermissionRule[] }
+  | { readonly ok: false; readonly projectRoot: string; readonly error: Error };
+
+/** The policy, as those see it who load, change and list rules. The permission manager holds it. */
+export interface PolicyState {
+  readonly permissionsFilePath: string;
+  mode: PermissionMode;
+  /** The user's, those that deny first. */
+  rules: StoredPermissionRule[];
+  /** Old patterns without a source that allow one tool by its name. */
+  readonly alwaysAllowed: Map<string, 'read' | 'write'>;
+  readonly sessionRules: Map<string, StoredPermissionRule[]>;
+  readonly projectRuleScopes: ProjectRules;
+  /** While it is set, every call is refused. */
+  rulesLoadError: Error | undefined;
+  /** Every decision made before this is void. */
+  raisePolicyGeneration(): void;
+  broadcastConfigChanged(): void;
+  revokeAllPluginAccess(reason: string): void;
 }
 
 export interface ApprovalAuthority {
