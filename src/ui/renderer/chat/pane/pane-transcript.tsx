@@ -1,5 +1,6 @@
 import { type RefObject, useMemo, useSyncExternalStore } from 'react';
 import type { AppSettings } from '../../../../shared/app-settings.ts';
+import type { TranscriptEntries } from '../../../../shared/transcript-entries.ts';
 import { useOpenProjects } from '../../sidebar/projects/open-projects.ts';
 import { useStarred } from '../../sidebar/sessions/starred.ts';
 import { useChatValue } from '../state/use-chat-state.ts';
@@ -36,6 +37,7 @@ export function PaneTranscript({ pane, settings, search, viewMode, hidden, ref }
   );
   const { projects } = useOpenProjects();
   const project = projects.find(({ projectRoot }) => projectRoot === currentSessionProject.projectRoot);
+  const usesTerminal = useChatValue(chat, (state) => state.streaming && hasRunningTerminal(state.entries));
   const isEmpty = entries.length === 0 && status === 'shown';
   return (
     <div className="relative flex min-h-0 flex-1 flex-col">
@@ -59,7 +61,7 @@ export function PaneTranscript({ pane, settings, search, viewMode, hidden, ref }
           ref={ref}
           entries={entries}
           streaming={streaming}
-          observeTerminal={streaming && !hidden}
+          observeTerminal={usesTerminal && !hidden}
           currentSessionId={currentSessionId}
           viewMode={viewMode ?? null}
           processingDisplayLevel={settings.chat.processingDisplayLevel}
@@ -87,6 +89,11 @@ export function PaneTranscript({ pane, settings, search, viewMode, hidden, ref }
       </TranscriptScrollView>
     </div>
   );
+}
+
+function hasRunningTerminal(entries: TranscriptEntries): boolean {
+  const latest = entries.findLast((entry) => entry.kind === 'tool_group');
+  return latest?.tools.some(({ name, status }) => status === 'running' && name.startsWith('terminal_')) ?? false;
 }
 
 function useMessageEdit({ history }: PaneStores, streaming: boolean): MessageEdit | undefined {

@@ -1,3 +1,4 @@
+import { Fragment } from 'react';
 import { useI18n } from '../../../i18n-provider.tsx';
 import { Kbd } from '../../../kit/kbd.tsx';
 
@@ -10,23 +11,23 @@ interface KeyboardHintProps {
 export function KeyboardHint({ hasAnswerNavigation, isMulti, onConfirmStep }: KeyboardHintProps) {
   const { t } = useI18n();
   const enter = isMulti && !onConfirmStep ? 'askUserQuestionCard.nextReviewLabel' : 'askUserQuestionCard.sendButton';
+  const hints = [
+    ['Enter', enter],
+    ...(hasAnswerNavigation ? [['↑↓', 'askUserQuestionCard.answerNavHint']] : []),
+    ...(isMulti ? [['←→', 'askUserQuestionCard.questionNavHint']] : []),
+  ] as const;
   return (
     <p
       data-testid="ask-keyboard-hint"
-      className="hidden min-w-0 flex-1 items-center justify-end gap-1.5 truncate text-tiny text-muted-foreground @min-[560px]:flex"
+      className="hidden min-w-0 flex-1 items-center justify-end gap-1.5 text-tiny text-muted-foreground @min-[560px]:flex"
     >
-      <Kbd>Enter</Kbd>
-      {t(enter)}
-      {hasAnswerNavigation && (
-        <>
-          · <Kbd>↑↓</Kbd> {t('askUserQuestionCard.answerNavHint')}
-        </>
-      )}
-      {isMulti && (
-        <>
-          · <Kbd>←→</Kbd> {t('askUserQuestionCard.questionNavHint')}
-        </>
-      )}
+      {hints.map(([key, text], index) => (
+        <Fragment key={key}>
+          {index > 0 && <span aria-hidden="true">·</span>}
+          <Kbd>{key}</Kbd>
+          <span className="truncate">{t(text!)}</span>
+        </Fragment>
+      ))}
     </p>
   );
 }

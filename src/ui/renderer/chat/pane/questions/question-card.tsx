@@ -113,19 +113,21 @@ export function AskUserQuestionCard({ api, request, onResolved }: AskUserQuestio
           isMulti={isSeveral}
           onConfirmStep={isReview}
         />
-        {step > 0 && (
-          <Button size="sm" variant="outline" disabled={isSending} onClick={() => goTo(step - 1)}>
-            {t('askUserQuestionCard.prevButton')}
+        <span className="ml-auto flex gap-2">
+          {step > 0 && (
+            <Button size="sm" variant="outline" disabled={isSending} onClick={() => goTo(step - 1)}>
+              {t('askUserQuestionCard.prevButton')}
+            </Button>
+          )}
+          <Button
+            ref={primary}
+            size="sm"
+            disabled={isSending || ((isReview || !isSeveral) && !hasAnswers(drafts))}
+            onClick={() => advance(drafts)}
+          >
+            {t(isSeveral && !isReview ? 'askUserQuestionCard.nextButton' : 'askUserQuestionCard.sendButton')}
           </Button>
-        )}
-        <Button
-          ref={primary}
-          size="sm"
-          disabled={isSending || ((isReview || !isSeveral) && !hasAnswers(drafts))}
-          onClick={() => advance(drafts)}
-        >
-          {t(isSeveral && !isReview ? 'askUserQuestionCard.nextButton' : 'askUserQuestionCard.sendButton')}
-        </Button>
+        </span>
       </footer>
     </section>
   );

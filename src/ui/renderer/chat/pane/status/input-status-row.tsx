@@ -44,7 +44,7 @@ export function InputStatusRow(props: InputStatusRowProps) {
           onRetry={statusRow.refreshSandboxStatus}
         />
       </span>
-      <span className="flex min-w-0 items-center gap-1">
+      <span className="ml-auto flex min-w-0 items-center gap-1">
         {props.endSlot}
         {pendingApprovals > 0 && (
           <>
