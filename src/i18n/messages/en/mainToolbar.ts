@@ -13,4 +13,6 @@ export default {
   'mainToolbar.devToolsTitle': 'Open the developer tools',
   'mainToolbar.devToolsTooltip': 'Developer tools',
   'mainToolbar.statusNothing': 'All is well.',
+  'mainToolbar.workBoard': 'Work board',
+  'mainToolbar.memory': 'Memory',
 };

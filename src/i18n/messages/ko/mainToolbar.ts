@@ -13,4 +13,6 @@ export default {
   'mainToolbar.devToolsTitle': '개발자 도구 열기',
   'mainToolbar.devToolsTooltip': '개발자 도구',
   'mainToolbar.statusNothing': '알려 드릴 내용이 없습니다.',
+  'mainToolbar.workBoard': '작업 보드',
+  'mainToolbar.memory': '메모리',
 };

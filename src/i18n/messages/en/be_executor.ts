@@ -1,0 +1,33 @@
+export default {
+  'be_executor.approvalExpired': 'Nobody answered the approval request for {name} in time. It did not run.',
+  'be_executor.approvalHostRejectedReason': 'the answer could not be verified',
+  'be_executor.approvalRejectedByHost': 'The host rejected the approval of {name}: {reason}. It did not run.',
+  'be_executor.auditChainBlock':
+    '{name} did not run: the permission audit log cannot be written, and without it nothing may run ({error}).',
+  'be_executor.auditLostAfterRun':
+    '{name} HAS RUN, but its audit record could not be written. Do not repeat the call. Its output:',
+  'be_executor.denialAllowedDirectories': 'Allowed folders: {directories}.',
+  'be_executor.denialFilesystemRoot': 'It names the root of the file system.',
+  'be_executor.denialJudgedOperand': 'Refused because of "{operand}": {rule}.',
+  'be_executor.denialJudgedRule': 'Refused by this rule: {rule}.',
+  'be_executor.denialNoAllowedDirectories': 'No folder is allowed here.',
+  'be_executor.denialReadsNotConfined': 'Only writes are bound to these folders; reads are not.',
+  'be_executor.denialRestructureCommand':
+    'Write the command in a simpler form, with plain words in place of expansions, and propose it again.',
+  'be_executor.denialRetryNeedsGrant': 'The same call can succeed only after the user grants access.',
+  'be_executor.denialRetryNever': 'Do not retry it: the same call is always refused.',
+  'be_executor.denialSensitivePathPermanent': 'This path holds secrets and can never be read.',
+  'be_executor.hookDenied': 'A hook refused the call of {name}: {reason}',
+  'be_executor.hookFeedback': 'Hook feedback:',
+  'be_executor.hookPermissionBlock': 'A hook refused the approval request: {reason}',
+  'be_executor.invalidInput': 'The input of {name} is invalid: {reason}',
+  'be_executor.mayStillRun': '{name} did not stop in time and may still be running. Check before you repeat it.',
+  'be_executor.metaApproval': '{name} always needs your approval.',
+  'be_executor.noPermissionManager': 'This host cannot decide about permissions, so {name} did not run.',
+  'be_executor.policyChanged': 'Propose the call again if it is still needed.',
+  'be_executor.rateLimited': '{name} was called too often. Wait a few seconds before you call it again.',
+  'be_executor.shellUnavailable': 'This host cannot run shell commands.',
+  'be_executor.toolExecutionCancelled': 'The call was cancelled.',
+  'be_executor.toolNotFound': 'There is no tool named {name} in this conversation.',
+  'be_executor.toolNotFoundAudit': 'tool not found',
+};

@@ -1,0 +1,3 @@
+export default {
+  'be_hookRunner.blockedByHook': 'The hook {name} blocked this call.',
+};
