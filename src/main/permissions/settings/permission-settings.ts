@@ -4,11 +4,19 @@ import { errorMessageOf } from '../../../shared/error-message.ts';
 import { isRecord } from '../../../shared/is-record.ts';
 import { projectRootKey } from '../../../shared/project-names.ts';
 import { UUID_PATTERN } from '../../../shared/uuid.ts';
+import { displayPath } from '../../home/display-path.ts';
 import { createLogger } from '../../logging/logger.ts';
 import { defaultSettingsPath, readSettingsDocument, type SettingsDocument } from '../../settings/settings-file.ts';
+import {
+  DEFAULT_REVIEWER,
+  isInvalidReviewer,
+  normalizeReviewerSettings,
+  type ReviewerSettings,
+} from './reviewer-settings.ts';
+import { storedDirectories } from './stored-directories.ts';
 
-// The folders that the user opened for the agent. They are read anew each time, and what cannot be understood grants
-// nothing.
+// The folders that the user opened for the agent, and whether a model reviews its calls. They are read anew each time,
+// and what cannot be understood grants nothing.
 const log = createLogger('permission-settings');
 
 /** The removal of a folder has begun: it is closed already, and what belonged to it is still being cleared away. */
@@ -22,7 +30,7 @@ export interface WorkspaceRootRemovalIntent {
 }
 
 export type PermissionSettingsFault =
-  | { kind: 'file-unreadable'; filePath: string; detail: string }
+  | { kind: 'file-unreadable' | 'reviewer-mode-invalid'; filePath: string; detail: string }
   | { kind: 'pending-removals-malformed'; filePath: string; entries: number };
 
 export interface PermissionSettings {
@@ -30,26 +38,28 @@ export interface PermissionSettings {
     additionalDirectories: string[];
     blockReadsOutsideWorkingDirectories: boolean;
     pendingWorkspaceRootRemovals: WorkspaceRootRemovalIntent[];
+    reviewer: ReviewerSettings;
   };
   fault: PermissionSettingsFault | null;
 }
 
 export function readPermissionSettings(path: string = defaultSettingsPath()): PermissionSettings {
   try {
-    return normalizePermissionSettings(readSettingsDocument(path) ?? {}, path);
+    return normalizePermissionSettings(readSettingsDocument(path) ?? {}, displayPath(path));
   } catch (error) {
     const detail = errorMessageOf(error);
     log.warn(
       'permission settings at %s are unreadable: %s — file preserved untouched, no directories granted',
-      path,
+      displayPath(path),
       detail,
     );
     const closed = {
       additionalDirectories: [],
       blockReadsOutsideWorkingDirectories: true,
       pendingWorkspaceRootRemovals: [],
+      reviewer: DEFAULT_REVIEWER,
     };
-    return { permissions: closed, fault: { kind: 'file-unreadable', filePath: path, detail } };
+    return { permissions: closed, fault: { kind: 'file-unreadable', filePath: displayPath(path), detail } };
   }
 }
 
@@ -73,14 +83,18 @@ export function normalizePermissionSettings(document: SettingsDocument, filePath
       additionalDirectories: storedDirectories(document).filter((path) => !closed.has(keyOf(path))),
       blockReadsOutsideWorkingDirectories: permissions.blockReadsOutsideWorkingDirectories === true,
       pendingWorkspaceRootRemovals: intents,
+      reviewer: normalizeReviewerSettings(permissions.reviewer),
     },
-    fault: malformed.length > 0 ? { kind: 'pending-removals-malformed', filePath, entries: malformed.length } : null,
+    fault: faultOf(permissions.reviewer, malformed.length, filePath),
   };
 }
 
-export function storedDirectories({ permissions }: SettingsDocument): string[] {
-  const stored: unknown = isRecord(permissions) ? permissions.additionalDirectories : undefined;
-  return Array.isArray(stored) ? stored.filter((path) => typeof path === 'string' && path !== '') : [];
+function faultOf(reviewer: unknown, entries: number, filePath: string): PermissionSettingsFault | null {
+  if (isInvalidReviewer(reviewer)) {
+    const detail = 'Permission reviewer mode must be llm or disabled.';
+    return { kind: 'reviewer-mode-invalid', filePath, detail };
+  }
+  return entries > 0 ? { kind: 'pending-removals-malformed', filePath, entries } : null;
 }
 
 export function parsePendingRemovals(value: unknown): { intents: WorkspaceRootRemovalIntent[]; malformed: unknown[] } {

@@ -11,9 +11,9 @@ import {
   isSameStoredDirectory,
   normalizeStoredDirectory,
   parsePendingRemovals,
-  storedDirectories,
   type WorkspaceRootRemovalIntent,
 } from './permission-settings.ts';
+import { storedDirectories } from './stored-directories.ts';
 
 // A folder is taken from the agent in two steps. The first closes it and notes why; the second, once everything that
 // belonged to it is cleared away, forgets the note. A host that ends in between finds the note at its next start.
