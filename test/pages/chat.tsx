@@ -21,7 +21,10 @@ const page = Object.assign(globalThis, {
   loaded: 's1',
   /** Channels that fail as if the main process could not read its files. */
   broken: new Set<string>(),
-  received: [] as { sessionId: string; text: string }[],
+  /** The messages, with the conversation that each went to. */
+  received: [] as string[],
+  /** Ends the answer to a message that says "wait". */
+  finish: () => {},
 });
 const check = (name: string) => {
   if (page.broken.has(name)) throw new Error(`EIO ${name}`);
@@ -60,23 +63,20 @@ const { fire } = installFakeHost({
     page.loaded = sessionId;
     return { ok: true };
   },
-  'qor:chat:send': async ({ input, sendRequestId }) => {
-    streamId += 1;
-    page.received.push({ sessionId: page.loaded, text: input });
-    const frames = [
-      {
-        type: 'user_message',
-        text: input,
-        messageId: `m${streamId}`,
-        sessionId: page.loaded,
-        sendRequestId,
-        origin: 'user-keyboard',
-      },
-      { type: 'text_delta', text: `You said: ` },
-      { type: 'text_delta', text: input },
-      { type: 'done' },
-    ];
-    for (const frame of frames) fire('qor:chat:stream', { ...frame, chatGroupId: 'main', streamId } as never);
+  'qor:chat:abort': () => {
+    page.finish();
+    return {};
+  },
+  'qor:chat:send': async ({ input, sendRequestId, interrupt }) => {
+    if (interrupt) page.finish();
+    const id = ++streamId;
+    const tell = (frame: object) => fire('qor:chat:stream', { ...frame, chatGroupId: 'main', streamId: id } as never);
+    page.received.push(`${page.loaded}: ${input}`);
+    const origin = 'user-keyboard';
+    tell({ type: 'user_message', text: input, messageId: `m${id}`, sessionId: page.loaded, sendRequestId, origin });
+    tell({ type: 'text_delta', text: `You said: ${input}` });
+    if (input.includes('wait')) await new Promise<void>((resolve) => (page.finish = resolve));
+    tell({ type: 'done' });
     return { ok: true };
   },
 });

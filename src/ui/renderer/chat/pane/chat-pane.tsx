@@ -195,17 +195,19 @@ function usePaneSearch(
 const noEntries: TranscriptEntries = [];
 
 function handlePaneKey(event: KeyboardEvent<HTMLElement>, { chat, surface, draft, sending }: PaneStores): void {
-  if (event.defaultPrevented || event.nativeEvent.isComposing) return;
-  if (!event.currentTarget.contains(event.target as Node)) return; // a menu or dialog of the pane, drawn elsewhere
-  const isOtherField = event.target instanceof HTMLTextAreaElement && event.target !== draft.textarea();
-  if (isOtherField) return;
-  if (matchesShortcut('composer.sendNow', event)) {
+  if (event.nativeEvent.isComposing) return;
+  const isInComposer = event.target === draft.textarea();
+  // The composer keeps the line break of this key back, and leaves the rest to its pane.
+  if (isInComposer && matchesShortcut('composer.sendNow', event)) {
     event.preventDefault();
     sending.sendNow(surface.captureUserKeyboardIntent());
-  } else if (stops(event) && chat.getSnapshot().streaming) {
-    event.preventDefault();
-    void chat.stop();
+    return;
   }
+  const isOfPane = event.currentTarget.contains(event.target as Node); // and not a menu or dialog that is drawn elsewhere
+  const isOtherField = !isInComposer && event.target instanceof HTMLTextAreaElement;
+  if (event.defaultPrevented || !isOfPane || isOtherField || !stops(event) || !chat.getSnapshot().streaming) return;
+  event.preventDefault();
+  void chat.stop();
 }
 
 /** The key that copies stops the agent where there is nothing to copy. */

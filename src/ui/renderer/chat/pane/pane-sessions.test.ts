@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { CHANNELS } from '../../../../contract/app-contract.ts';
+import { MessageQueueStore } from '../state/message-queue-store.ts';
 import { openPane } from './pane-host.fixture.ts';
+import { keepQueueWithConversation } from './queue-keeper.ts';
 
 const { chat: C } = CHANNELS;
 const two = { s1: ['First', 'One'], s2: ['Second', 'Two'] };
@@ -46,4 +48,20 @@ test('nothing can be sent before the first conversation is known, and a new one 
   assert.deepEqual([sessions.getSnapshot().currentSessionId, shown()], ['s1', []]);
   assert.equal(await sessions.startNew(), true);
   assert.equal(sessions.getSnapshot().currentSessionId, host.loaded);
+});
+
+test('what was queued in a conversation waits there', async () => {
+  const { sessions, settled } = openPane(two);
+  const store = new MessageQueueStore();
+  await settled();
+  keepQueueWithConversation(sessions, store);
+  store.add('For the first');
+  await sessions.handleLoadSession('s2');
+  assert.equal(store.size(), 0);
+  store.add('For the second');
+  await sessions.handleLoadSession('s1');
+  assert.deepEqual(
+    store.getItems().map(({ text }) => text),
+    ['For the first'],
+  );
 });

@@ -14,6 +14,7 @@ import { PaneHistory } from './pane-history.ts';
 import { PaneSending } from './pane-sending.ts';
 import { PaneSessions } from './pane-sessions.ts';
 import { PaneWarning } from './pane-warning.ts';
+import { keepQueueWithConversation } from './queue-keeper.ts';
 import { RoleChoice } from './role-choice.ts';
 import { CheckpointActions } from './review/checkpoint-actions.ts';
 
@@ -88,6 +89,7 @@ export function usePaneStores(chatGroupId: string): PaneStores {
   useEffect(() => checkpoints.dispose, [checkpoints]);
   useEffect(() => roles.start(), [roles]);
   useEffect(() => queue.delivery.start(warning.show), [queue, warning]);
+  useEffect(() => keepQueueWithConversation(sessions, queue.store), [sessions, queue]);
   useEffect(() => {
     const stops = [
       chat.onMoved(() => void sessions.followTurn()),

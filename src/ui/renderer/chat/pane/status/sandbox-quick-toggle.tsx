@@ -1,5 +1,6 @@
 import { useEffect, useId, useRef, useState } from 'react';
 import type { ShellSandboxStatus } from '../../../../../contract/types/permissions.ts';
+import { CodedError } from '../../../../../shared/coded-error.ts';
 import { envVarForSettingsPath } from '../../../../../shared/env-backed-settings.ts';
 import { errorMessageOf } from '../../../../../shared/error-message.ts';
 import { patchSettings } from '../../../hooks/patch-settings.ts';
@@ -32,7 +33,8 @@ export function SandboxQuickToggle({ onRestartRequired, onOpenPermissions }: San
       const next = await read();
       if (next?.state === 'pending-on' || next?.state === 'pending-off') onRestartRequired();
     } catch (error) {
-      console.warn('[qor] sandbox toggle was refused: %s', errorMessageOf(error));
+      const isRefused = error instanceof CodedError;
+      console.warn(`[qor] sandbox toggle ${isRefused ? 'was refused' : 'failed'}: %s`, errorMessageOf(error));
       setToggleFailed(true);
     } finally {
       setIsSaving(false);
