@@ -1,0 +1,19 @@
+import type { ProjectRules } from './contracts.ts';
+import { PermissionManager, type PermissionManagerNeeds } from './permission-manager.ts';
+
+export const PROJECT = '/work/project';
+
+const projectRules: ProjectRules = {
+  ensureLoaded: async () => projectRules.stateFor(PROJECT),
+  stateFor: () => ({ ok: true, projectRoot: PROJECT, rules: [] }),
+  getRevision: () => 0,
+};
+
+/** Without any file behind it. */
+export const managerOf = (needs: Partial<PermissionManagerNeeds> = {}): PermissionManager =>
+  new PermissionManager({
+    permissionsFilePath: '/nowhere/permissions.json',
+    projectRuleScopes: projectRules,
+    evidence: {},
+    ...needs,
+  });

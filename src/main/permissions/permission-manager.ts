@@ -1,0 +1,275 @@
+import type { ToolCategory, ToolSource } from '../../shared/approval.ts';
+import {
+  DEFAULT_PERMISSION_MODE,
+  type PermissionMode,
+  type UserOwnedSurface,
+  type UserOwnedSurfaceChoice,
+} from '../../shared/permission-vocabulary.ts';
+import type {
+  CodedReason,
+  PermissionContext,
+  PermissionDecision,
+  PermissionHostContext,
+  PolicyState,
+  ProjectRules,
+  ProjectRulesState,
+  ReviewerDispatchResult,
+  StoredPermissionRule,
+} from './contracts.ts';
+import type { EvidenceSources, PolicyOfCall } from './evidence/evidence-sources.ts';
+import { gatherEvidence } from './evidence/gather-evidence.ts';
+import { shellCallOf } from './evidence/shell-evidence.ts';
+import { type IssuedPermissionRequest, IssuedDecisions, type PipelineDraft } from './issued-decisions.ts';
+import { JudgeCircuitBreaker } from './judge-breaker.ts';
+import { isSessionGrantSuspended, rootSessionOf } from './session-families.ts';
+import { SessionGrants } from './session-grants.ts';
+import { ShellAuthorizations } from './shell-authorizations.ts';
+import type { BrowserScopeTest } from './surface-evidence.ts';
+
+export interface PermissionManagerNeeds {
+  readonly permissionsFilePath: string;
+  readonly projectRuleScopes: ProjectRules;
+  readonly evidence: EvidenceSources;
+  /** Why the permission settings can't be read. */
+  readonly settingsError?: () => string | undefined;
+  /** Changes whenever the user's consent to shells on Windows does. */
+  readonly shellConsentRevision?: () => string;
+  readonly isIssuedBrowserScope?: BrowserScopeTest;
+  readonly announceChange?: () => void;
+  readonly revokePluginAccess?: (reason: string) => void;
+}
+
+/** The one authority that says what a tool may do. Whatever changes the policy voids the decisions made before. */
+export class PermissionManager implements PolicyState {
+  readonly permissionsFilePath: string;
+  readonly projectRuleScopes: ProjectRules;
+  readonly alwaysAllowed = new Map<string, 'read' | 'write'>();
+  readonly judgeBreaker = new JudgeCircuitBreaker();
+  rules: StoredPermissionRule[] = [];
+  rulesLoadError: Error | undefined;
+
+  readonly #needs: PermissionManagerNeeds;
+  readonly #grants = new SessionGrants();
+  readonly #decisions: IssuedDecisions;
+  readonly #shells = new ShellAuthorizations(() => this.getPolicyEpoch());
+  #mode: PermissionMode = DEFAULT_PERMISSION_MODE;
+  #generation = 0;
+  #shellConsent: string;
+
+  constructor(needs: PermissionManagerNeeds) {
+    this.#needs = needs;
+    this.permissionsFilePath = needs.permissionsFilePath;
+    this.projectRuleScopes = needs.projectRuleScopes;
+    this.#shellConsent = this.#currentShellConsent();
+    this.#decisions = new IssuedDecisions({
+      getPolicyEpoch: () => this.getPolicyEpoch(),
+      storeError: () => this.storeError(),
+      automationPause: (sessionId) => this.getAutomatedApprovalPauseReason(sessionId),
+      surfaceChoice: (sessionId, kind) => this.#surfaceChoice(sessionId, kind),
+      isIssuedBrowserScope: needs.isIssuedBrowserScope ?? (() => false),
+    });
+  }
+
+  // What a call may do.
+
+  checkDetailed(
+    toolName: string,
+    source: ToolSource,
+    category: ToolCategory,
+    input: Readonly<Record<string, unknown>> | undefined,
+    context: PermissionContext,
+  ): PermissionDecision {
+    if (input) return this.evaluatePermission(toolName, source, category, input, context);
+    const admissionDenial = { code: 'missing-input', reason: 'A tool call cannot be judged without its input.' };
+    return this.evaluatePermission(toolName, source, category, input, { admissionDenial, ...context });
+  }
+
+  /** Without an input: of a connection. */
+  evaluatePermission(
+    toolName: string,
+    source: ToolSource,
+    category: ToolCategory,
+    input: Readonly<Record<string, unknown>> | undefined,
+    context: PermissionContext,
+  ): PermissionDecision {
+    const call = { toolName, source, category, input, context };
+    const project = context.projectRulesCwd === undefined ? undefined : this.#projectOf(context.projectRulesCwd);
+    const draft = gatherEvidence(call, this.#policyOf(context, project), this.#needs.evidence);
+    const unreadable = project?.ok === false && { code: 'policy-unreadable', reason: project.error.message };
+    const decision = this.pipelineResult(
+      unreadable ? { ...draft, admissionDenial: draft.admissionDenial ?? unreadable } : draft,
+      context,
+    );
+    const shell = category === 'shell' && source === 'builtin' ? shellCallOf(call) : undefined;
+    if (shell) {
+      const { dialect, command, cwd, plan } = shell;
+      this.#shells.record(decision, { toolName, dialect, command, cwd, planIdentity: plan?.identity });
+    }
+    return decision;
+  }
+
+  pipelineResult(draft: PipelineDraft, context?: PermissionHostContext): PermissionDecision {
+    return this.#decisions.issue(draft, context);
+  }
+
+  recheckPermission(decision: PermissionDecision): PermissionDecision {
+    const { decision: again, isUnchanged } = this.#decisions.recheck(decision);
+    if (isUnchanged) this.#shells.carryOver(decision, again);
+    else this.#shells.drop(decision);
+    return again;
+  }
+
+  resolveReviewedPermission(decision: PermissionDecision, review: ReviewerDispatchResult): PermissionDecision {
+    return this.#decisions.resolveReviewed(decision, review);
+  }
+
+  resolveRememberedPermission(decision: PermissionDecision, remembered: string): PermissionDecision {
+    return this.#decisions.resolveRemembered(decision, remembered);
+  }
+
+  issuedRequestOf(decision: PermissionDecision): IssuedPermissionRequest | undefined {
+    return this.#decisions.get(decision);
+  }
+
+  /** For a decision that was only made to see what it would be. */
+  forgetDecision(decision: PermissionDecision): void {
+    this.#decisions.forget(decision);
+  }
+
+  get shellAuthorizations(): ShellAuthorizations {
+    return this.#shells;
+  }
+
+  // The policy as a whole.
+
+  getPolicyEpoch(): string {
+    return [this.#generation, this.projectRuleScopes.getRevision(), this.#shellConsent].join(':');
+  }
+
+  raisePolicyGeneration(): void {
+    this.#generation += 1;
+  }
+
+  broadcastConfigChanged(): void {
+    this.#needs.announceChange?.();
+  }
+
+  revokeAllPluginAccess(reason: string): void {
+    this.#needs.revokePluginAccess?.(reason);
+  }
+
+  /** While there is one, every call is refused. */
+  storeError(): string | undefined {
+    return this.rulesLoadError?.message ?? this.#needs.settingsError?.();
+  }
+
+  get mode(): PermissionMode {
+    return this.#mode;
+  }
+
+  set mode(mode: PermissionMode) {
+    if (mode !== this.#mode) this.raisePolicyGeneration();
+    this.#mode = mode;
+  }
+
+  getMode(): PermissionMode {
+    return this.#mode;
+  }
+
+  /** For this run alone. */
+  setMode(mode: PermissionMode): void {
+    this.mode = mode;
+    this.broadcastConfigChanged();
+  }
+
+  /** Those that the host itself brings along. */
+  setRules(rules: readonly StoredPermissionRule[]): void {
+    this.rules = [...rules];
+    this.raisePolicyGeneration();
+  }
+
+  getVisibilityDenyRules(): StoredPermissionRule[] {
+    return this.rules.filter(({ action }) => action === 'deny');
+  }
+
+  ensureProjectRulesLoaded(folder: string): Promise<ProjectRulesState> {
+    return this.projectRuleScopes.ensureLoaded(folder);
+  }
+
+  // What holds for one conversation.
+
+  get sessionRules(): Map<string, StoredPermissionRule[]> {
+    return this.#grants.rules;
+  }
+
+  sessionRulesFor(sessionId: string | undefined): readonly StoredPermissionRule[] {
+    return this.#grants.rulesFor(sessionId);
+  }
+
+  get browserSites(): SessionGrants['browserSites'] {
+    return this.#grants.browserSites;
+  }
+
+  addFloorSessionGrant(sessionId: string, floor: CodedReason): void {
+    this.refreshShellSessionConsent();
+    this.#grants.addFloorGrant(sessionId, floor);
+    this.#policyChanged();
+  }
+
+  refreshShellSessionConsent(): void {
+    const current = this.#currentShellConsent();
+    if (current === this.#shellConsent) return;
+    this.#shellConsent = current;
+    this.#grants.dropShellGrants();
+    this.#policyChanged();
+  }
+
+  setUserOwnedSurfaceChoice(sessionId: string, surface: UserOwnedSurface, choice: UserOwnedSurfaceChoice): void {
+    this.#grants.surfaceChoices.set(sessionId, surface, choice);
+  }
+
+  clearUserOwnedSurfaceChoices(sessionId: string): void {
+    this.#grants.surfaceChoices.clear(sessionId);
+  }
+
+  /** True when anything was allowed in it, or in a conversation that ends with it. */
+  endSession(sessionId: string): boolean {
+    if (rootSessionOf(sessionId) === sessionId) this.judgeBreaker.forget(sessionId);
+    const { changesPolicy, hasEnded } = this.#grants.end(sessionId);
+    if (changesPolicy) this.#policyChanged();
+    return hasEnded;
+  }
+
+  getAutomatedApprovalPauseReason(sessionId: string | undefined): string | undefined {
+    return sessionId === undefined ? undefined : this.judgeBreaker.pauseReason(rootSessionOf(sessionId));
+  }
+
+  #policyChanged(): void {
+    this.raisePolicyGeneration();
+    this.broadcastConfigChanged();
+  }
+
+  #currentShellConsent(): string {
+    return this.#needs.shellConsentRevision?.() ?? '0';
+  }
+
+  #surfaceChoice(sessionId: string | undefined, kind: UserOwnedSurface): UserOwnedSurfaceChoice {
+    if (!sessionId?.trim() || isSessionGrantSuspended(sessionId)) return 'ask';
+    return this.#grants.surfaceChoices.get(sessionId, kind);
+  }
+
+  #projectOf(folder: string): ProjectRulesState {
+    return this.projectRuleScopes.stateFor(folder);
+  }
+
+  #policyOf({ sessionId }: PermissionContext, project: ProjectRulesState | undefined): PolicyOfCall {
+    const projectRules = project?.ok ? project.rules : [];
+    return {
+      mode: this.#mode,
+      rules: [this.rules, projectRules, this.#grants.rulesFor(sessionId)],
+      alwaysAllowed: this.alwaysAllowed,
+      projectRoot: project?.projectRoot,
+      hasFloorSessionGrant: this.#grants.hasFloorGrant(sessionId),
+    };
+  }
+}
