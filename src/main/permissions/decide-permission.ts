@@ -59,10 +59,11 @@ export function decidePermission(request: PermissionPipelineRequest): Permission
 /** Nothing but a person lifts a floor, save that they said so for the whole conversation. */
 function decideFloor(request: PermissionPipelineRequest, { code, reason }: CodedReason): PermissionOutcome {
   if (request.headless) return noApprover;
-  const { rules = {}, floor: _floor, floorSessionEligible, reviewer: _reviewer, ...rest } = request;
+  const { floor: _floor, floorSessionEligible, reviewer: _reviewer, ...unfloored } = request;
+  const { rules = {} } = request;
   const mayBeLifted = code === 'sandbox-unavailable' && floorSessionEligible && rules.ask === undefined;
   if (mayBeLifted && rules.floorSession !== undefined && !request.manualRerun && !request.exfiltration) {
-    const withoutFloor = decidePermission(rest);
+    const withoutFloor = decidePermission(unfloored);
     if (withoutFloor.outcome === 'allow') return allow('floor-session-allow', rules.floorSession);
     if (withoutFloor.outcome === 'deny') return withoutFloor;
   }
