@@ -17,6 +17,9 @@ export interface DocumentOpenAck {
   opened: boolean;
 }
 
+/** A file as a window shows it: its text, or an image. Refused as "too-large", "binary-file" or "unsupported". */
+export type FilePreview = IpcResult<{ text: string; truncated?: true } | { dataUrl: string }>;
+
 const isFilled = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
 export function parseDocumentOpenRequest(value: unknown): DocumentOpenRequest | undefined {
@@ -38,7 +41,7 @@ export function parseDocumentOpenAck(value: unknown): DocumentOpenAck | undefine
 declare module '../channel-map.ts' {
   interface RequestMap {
     [CHANNELS.preview.documentOpenAck]: { args: [ack: DocumentOpenAck]; answer: IpcResult };
-    [CHANNELS.preview.readFile]: { args: [path: string, window?: unknown]; answer: unknown };
+    [CHANNELS.preview.readFile]: { args: [path: string, window?: unknown]; answer: FilePreview };
     [CHANNELS.preview.readDocument]: { args: [path: string, sheetIndex: number, sessionId?: string]; answer: unknown };
     [CHANNELS.preview.observationAck]: { args: [request: unknown]; answer: IpcResult<{ observation?: unknown }> };
     [CHANNELS.preview.observationPreview]: { args: [request: unknown]; answer: unknown };

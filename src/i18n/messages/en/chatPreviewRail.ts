@@ -6,4 +6,5 @@ export default {
   'chatPreviewRail.sideChat.new': 'New side chat',
   'chatPreviewRail.sideChat.unavailable': 'The side chat is not available in this window.',
   'chatPreviewRail.removeRootCleanupPending': 'Some of its traces are still being cleaned up.',
+  'chatPreviewRail.fileErrorTooLarge': 'This file is too large to be previewed.',
 };

@@ -6,4 +6,5 @@ export default {
   'chatPreviewRail.sideChat.new': '새 사이드 채팅',
   'chatPreviewRail.sideChat.unavailable': '이 창에서는 사이드 채팅을 사용할 수 없습니다.',
   'chatPreviewRail.removeRootCleanupPending': '남은 항목을 정리하는 중입니다.',
+  'chatPreviewRail.fileErrorTooLarge': '파일이 너무 커서 미리 볼 수 없습니다.',
 };
