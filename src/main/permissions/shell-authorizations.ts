@@ -1,6 +1,5 @@
-import { statSync, realpathSync } from 'node:fs';
-import { fileIdentityKey } from '../files/file-identity.ts';
 import type { PermissionDecision } from './contracts.ts';
+import { type FolderIdentity, folderIdentityOf, isSameFolder } from './folder-identity.ts';
 
 // A command that a rule or a grant allowed runs without anybody's answer. What was allowed is this one command, in the
 // folder that had this name at that moment, and it is confirmed once more right before it starts.
@@ -19,23 +18,6 @@ export interface ShellAuthorization extends ShellInvocation {
   readonly cwdIdentity: FolderIdentity;
   readonly policyEpoch: string;
 }
-
-export interface FolderIdentity {
-  readonly realPath: string;
-  readonly file: string;
-}
-
-/** Nothing when there is no such folder. */
-export function folderIdentityOf(folder: string): FolderIdentity | undefined {
-  try {
-    return { realPath: realpathSync(folder), file: fileIdentityKey(statSync(folder, { bigint: true })) };
-  } catch {
-    return undefined;
-  }
-}
-
-const isSameFolder = (a: FolderIdentity | undefined, b: FolderIdentity): boolean =>
-  a?.realPath === b.realPath && a.file === b.file;
 
 export class ShellAuthorizations {
   readonly #byDecision = new WeakMap<PermissionDecision, ShellAuthorization>();

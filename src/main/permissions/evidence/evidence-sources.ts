@@ -3,6 +3,7 @@ import type { PermissionMode } from '../../../shared/permission-vocabulary.ts';
 import type {
   PermissionContext,
   PermissionPipelineRequest,
+  PermissionRuleEvidence,
   RuleVerdict,
   ShellPlanEvidence,
   StoredPermissionRule,
@@ -65,6 +66,8 @@ export interface EvidenceSources {
   inspectShell?(call: ShellCall): ShellFindings;
   /** The file holds what only its owner should read. */
   isSecretFile?(canonicalPath: string): boolean;
+  /** What the user answered earlier about this very call, as far as it forbids or questions it. */
+  rememberedDenial?(call: CallToJudge): PermissionRuleEvidence;
   /** Why the address itself may carry data out. */
   screenUrl?(url: string, allowPrivateNetwork: boolean): string | undefined;
 }

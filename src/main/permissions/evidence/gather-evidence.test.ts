@@ -120,3 +120,9 @@ test('an allowed command is confirmed for itself alone', () => {
   manager.raisePolicyGeneration();
   assert.equal(confirm(), undefined);
 });
+
+test('what the user forbade for good is refused in every mode', () => {
+  const manager = managerOf({ evidence: { rememberedDenial: () => ({ deny: 'never' }) } });
+  manager.setMode('allow');
+  assert.equal(manager.checkDetailed('note', 'builtin', 'write', {}, {}).reason, 'never');
+});

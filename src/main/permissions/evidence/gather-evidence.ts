@@ -14,7 +14,7 @@ export function gatherEvidence(call: CallToJudge, policy: PolicyOfCall, sources:
     mode: policy.mode,
     headless: context.headless === true || context.approvalSurface === 'unavailable',
     sessionId: context.sessionId,
-    rules: withNamedTools(call, policy, found?.rules),
+    rules: { ...withNamedTools(call, policy, found?.rules), ...sources.rememberedDenial?.(call) },
     admissionDenial: context.admissionDenial ?? unreadableStore(context.permissionStoreError) ?? found?.admissionDenial,
     floor: context.floor ?? found?.floor,
     exfiltration: context.exfiltration ?? found?.exfiltration,
