@@ -24,6 +24,7 @@ import { type PaneStores, usePaneStores } from './pane-stores.ts';
 import { PaneTranscript } from './pane-transcript.tsx';
 import { useStatusBarVendor } from './status/use-status-bar-vendor.ts';
 import { ChatThumbnails, useHasThumbnails } from './surroundings/chat-thumbnails.tsx';
+import { usePendingApprovals } from './use-pending-approvals.ts';
 
 /** One conversation: what was said, what is written next, and all that keeps the two together. */
 export function ChatPane(props: ChatPaneProps) {
@@ -40,10 +41,8 @@ export function ChatPane(props: ChatPaneProps) {
   const status = useStatusBarVendor(api);
   usePlace(pane, props);
   const hasQuestions = useChatValue(chat, (state) => state.askQuestions.length > 0);
-  useEffect(
-    () => queue.delivery.setHeld(hasQuestions || sessionStatus !== 'shown'),
-    [queue, hasQuestions, sessionStatus],
-  );
+  const awaitsUser = usePendingApprovals(currentSessionId).length > 0 || hasQuestions;
+  useEffect(() => queue.delivery.setHeld(awaitsUser || sessionStatus !== 'shown'), [queue, awaitsUser, sessionStatus]);
 
   const { viewMode, forkToast } = useSyncExternalStore(checkpoints.subscribe, checkpoints.getSnapshot);
   const shownView = viewMode?.sessionId === currentSessionId ? viewMode : undefined;
@@ -115,7 +114,7 @@ export function ChatPane(props: ChatPaneProps) {
           viewMode={shownView}
           hidden={hidden}
         />
-        <PaneComposer {...{ pane, status, commandActions }} isReadOnly={shownView !== undefined} />
+        <PaneComposer {...{ pane, status, commandActions, awaitsUser }} isReadOnly={shownView !== undefined} />
         {thumbnailOpen && (
           <FloatingRightLane>
             <ChatThumbnails sessionId={currentSessionId} visible={!hidden} />

@@ -1,9 +1,7 @@
-import { use, useSyncExternalStore } from 'react';
+import { useSyncExternalStore } from 'react';
 import { useI18n } from '../../i18n-provider.tsx';
 import { Button } from '../../kit/button.tsx';
 import { Icon } from '../../kit/icon.tsx';
-import type { Neighbours } from '../../shell/neighbours.ts';
-import { WindowServicesContext } from '../../shell/window-services.ts';
 import { useChatValue } from '../state/use-chat-state.ts';
 import { useAppDraft } from './app-drafts.ts';
 import { AppDraftBanner } from './notices/app-draft-banner.tsx';
@@ -13,6 +11,7 @@ import { ContextNotice } from './notices/context-notice.tsx';
 import { InterruptedTurnBanner, interruptedTurnOffer } from './notices/interrupted-turn-banner.tsx';
 import type { PaneStores } from './pane-stores.ts';
 import { usePaneWarning } from './pane-warning.ts';
+import { usePendingApprovals } from './use-pending-approvals.ts';
 
 interface PaneBandsProps {
   pane: PaneStores;
@@ -28,7 +27,7 @@ export function PaneBands({ pane, contextUse, autoCompactEnabled, isReadOnly }: 
   const { status, currentSessionId } = useSyncExternalStore(sessions.subscribe, sessions.getSnapshot);
   const text = usePaneWarning(warning);
   const appDraft = useAppDraft(appDrafts);
-  const approvals = useApprovals(currentSessionId);
+  const approvals = usePendingApprovals(currentSessionId);
   const offer = useChatValue(chat, ({ streaming, entries }) => (streaming ? undefined : interruptedTurnOffer(entries)));
 
   if (status === 'unknown') {
@@ -77,15 +76,4 @@ export function PaneBands({ pane, contextUse, autoCompactEnabled, isReadOnly }: 
     return <InterruptedTurnBanner offer={offer} onContinue={goOn} />;
   }
   return <ContextNotice percent={contextUse} autoCompactEnabled={autoCompactEnabled} />;
-}
-
-const nothing: readonly never[] = [];
-const silent = () => () => {};
-
-function useApprovals(sessionId: string): readonly { toolName: string }[] {
-  const { approvals } = use(WindowServicesContext) as Partial<Neighbours>;
-  const pending = useSyncExternalStore(approvals?.subscribe ?? silent, () => approvals?.getSnapshot() ?? nothing);
-  return (pending as readonly { sessionId?: string; toolName?: string }[]).flatMap((approval) =>
-    approval.sessionId === sessionId && approval.toolName ? { toolName: approval.toolName } : [],
-  );
 }

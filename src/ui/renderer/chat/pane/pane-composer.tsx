@@ -42,6 +42,8 @@ interface PaneComposerProps {
   pane: PaneStores;
   status: StatusData;
   commandActions: readonly CommandAction[];
+  /** The agent cannot go on without a decision. */
+  awaitsUser: boolean;
   /** An earlier state is looked at: nothing can be said to it. */
   isReadOnly: boolean;
 }
@@ -104,7 +106,7 @@ export function PaneComposer(props: PaneComposerProps) {
       <LatestChanges pane={pane} sessionId={currentSessionId} />
       <MessageQueuePanel
         store={queue.store}
-        heldByApproval={questions.length > 0}
+        heldByApproval={props.awaitsUser}
         onSendNow={({ id }) =>
           queue.delivery.sendPending({ itemIds: [id], intent: surface.captureUserKeyboardIntent(), deferSend: false })
         }
