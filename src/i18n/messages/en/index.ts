@@ -98,6 +98,8 @@ export { default as slashPicker } from './slashPicker.ts';
 export { default as statusBar } from './statusBar.ts';
 export { default as subscriptionProvidersSection } from './subscriptionProvidersSection.ts';
 export { default as suggestedTasks } from './suggestedTasks.ts';
+export { default as terminalBlocks } from './terminalBlocks.ts';
+export { default as terminalFileReview } from './terminalFileReview.ts';
 export { default as terminalObservation } from './terminalObservation.ts';
 export { default as toolApprovalDialog } from './toolApprovalDialog.ts';
 export { default as toolDisplay } from './toolDisplay.ts';
