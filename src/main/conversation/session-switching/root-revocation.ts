@@ -13,7 +13,11 @@ const WINDOWS_PATH = /^(?:[a-z]:[\\/]|[\\/]{2})/i;
 const comparable = (path: string): string | undefined =>
   projectRootKey((WINDOWS_PATH.test(path) ? win32 : posix).normalize(path));
 
-function revocationOf(root: string, { preserveRoots = [] }: RootRevocationOptions = {}): (path: string) => boolean {
+/** Tells which folders go with the root: those in it that are not kept. */
+export function revocationOf(
+  root: string,
+  { preserveRoots = [] }: RootRevocationOptions = {},
+): (path: string) => boolean {
   const isUnder = (folder: string, path: string) => {
     const [outer, inner] = [comparable(folder), comparable(path)];
     return outer !== undefined && inner !== undefined && isPathWithin(outer, inner);
