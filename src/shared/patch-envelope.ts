@@ -49,6 +49,15 @@ function reading<T>(read: () => T): PatchReading<T> {
   }
 }
 
+/** Every path that the patch touches, each once. */
+export const patchOperationPaths = (operations: readonly PatchOperation[]): string[] => [
+  ...new Set(
+    operations.flatMap((operation) =>
+      operation.kind === 'update' && operation.moveTo !== null ? [operation.path, operation.moveTo] : [operation.path],
+    ),
+  ),
+];
+
 export const parsePatchEnvelope = (text: string): PatchReading<{ operations: PatchOperation[] }> =>
   reading(() => {
     const lines = envelopeLines(text);
