@@ -1,7 +1,7 @@
 import { ignoredFlagsWarning, setIsPackaged } from '../boot/dev-flags.ts';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { createDesktopShell, type DesktopShell, type EngineEnd } from '../desktop/shell.ts';
+import { createDesktopShell, type DesktopShell, type EngineEnd, type ShellOptions } from '../desktop/shell.ts';
 import type { AppWindow } from '../desktop/types.ts';
 import { CodedError } from '../shared/coded-error.ts';
 import { isE2eTestRuntime } from '../shared/development-env-policy.ts';
@@ -32,11 +32,10 @@ import { appWindows, lastFocusedAppWindow, mainWindow, onAppWindowClosed } from 
 import { configureAppZoom } from './windows/app-zoom.ts';
 import { CrashReload } from './windows/crash-reload.ts';
 import { readAppearanceFrom } from './windows/current-appearance.ts';
-import { PreviewWindows } from './windows/html-preview/preview-windows.ts';
+import { createDesktopWindows } from './windows/desktop-windows.ts';
 import { registerInitialAppearanceHandler } from './windows/initial-appearance.ts';
 import { createMainWindow, loadInterface, type MainWindowNeeds } from './windows/main-window.ts';
 import { configureNativeWindowCoordinator } from './windows/native-window-coordinator.ts';
-import { createPageWindowServices } from './windows/page-window-services.ts';
 import { pageWindowOf } from './windows/page-window.ts';
 import { updateSplashStatus, waitForMinimumBootstrapSplash } from './windows/splash.ts';
 
@@ -52,12 +51,12 @@ const isHeadless = isTest && process.env.QOR_DEV_SHOW_WINDOWS !== '1';
 // A fault in one listener must not take the user's work with it.
 process.on('uncaughtException', (error) => log.error({ err: error }, 'an error reached nobody'));
 
-function createShell(): { shell: DesktopShell; previewWindows: PreviewWindows } {
+function prepareShell(): ShellOptions {
   configureHostResources({ resourcePath: join(projectRoot, 'resources'), isPackaged });
   const ignoredFlags = ignoredFlagsWarning();
   if (ignoredFlags) log.warn(ignoredFlags);
   const { name, browserArguments } = prepareBeforeReady({ isPackaged });
-  const options = {
+  return {
     userDataPath: resolveHeadlessUserDataDir(process.argv.slice(2)),
     documentsPath: pagesPath(),
     scriptsPath: runtimeAssetPath('page'),
@@ -65,7 +64,6 @@ function createShell(): { shell: DesktopShell; previewWindows: PreviewWindows } 
     version: APP_VERSION,
     browserArguments,
   };
-  return { shell: createDesktopShell(options), previewWindows: new PreviewWindows(options, isHeadless) };
 }
 
 async function start(): Promise<void> {
@@ -86,12 +84,9 @@ async function start(): Promise<void> {
     isPackaged,
     encryption,
     windowServices: {
-      beforeShutdown: () => void previewWindows.stop(),
-      about: shell,
       fileOpener: shell.system,
-      previewWindows,
       startup,
-      ...createPageWindowServices(shell),
+      ...createDesktopWindows(shell, shellOptions, isHeadless),
     },
   });
   publishHostServices(host); // a boot that fails from here on has it to close
@@ -175,7 +170,8 @@ function reopenAfterBrowserCrash(shell: DesktopShell, openWindow: () => Promise<
 
 let isReopening = false;
 
-const { shell, previewWindows } = createShell();
+const shellOptions = prepareShell();
+const shell = createDesktopShell(shellOptions);
 const startup = createDesktopStartup(isPackaged);
 shutDownBeforeQuit(shell, () => endHost({ reason: 'before-quit', exitOnTimeout: true }));
 quitOnSignals(() => shell.quit());

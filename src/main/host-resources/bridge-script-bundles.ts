@@ -32,9 +32,9 @@ export const BRIDGE_SCRIPT_BUNDLES = {
     runsIn: 'the floating dock',
   },
   audioCapture: {
-    source: 'bridge/audio-capture.js',
+    source: 'bridge/audio-capture.ts',
     shippedFile: 'bridge-audio-capture.js',
-    build: 'copied',
+    build: 'compiled',
     sandbox: false,
     runsIn: 'the hidden window that captures audio',
   },

@@ -5,7 +5,11 @@ import { Emitter } from '../../shared/event.ts';
 // here may ask the main process for anything that a window may ask for.
 const windows = new Map<number, AppWindow>();
 let byFocus: readonly number[] = []; // the last used one stands last
+const opened = new Emitter<AppWindow>();
 const closed = new Emitter<AppWindow>();
+
+/** Once it is in the list. */
+export const onAppWindowOpened = opened.event;
 
 /** Once it is out of the list. */
 export const onAppWindowClosed = closed.event;
@@ -31,6 +35,7 @@ export function registerAppWindow(window: AppWindow): void {
     byFocus = [...byFocus.filter((id) => id !== window.id), window.id];
   });
   window.on('closed', () => unregisterAppWindow(window));
+  opened.fire(window);
 }
 
 export function unregisterAppWindow(window: AppWindow): void {
