@@ -1,5 +1,6 @@
 import type { ApprovalMemoryScope, ToolCategory, ToolSource } from '../../shared/approval.ts';
 import type { ToolResultImage } from '../../shared/chat-message.ts';
+import type { TrustOrigin } from '../../shared/chat-origin.ts';
 import type { ToolExecuteOptions, ToolPermissionContext, ToolResultForChunk } from '../conversation/tool-ports.ts';
 import type { PermissionContext as DecisionContext } from '../permissions/contracts.ts';
 
@@ -38,7 +39,8 @@ export interface PluginGenerationRef {
 export interface OperationRule {
   readonly kind: 'read' | 'write';
   readonly appVisible: boolean;
-  readonly minimumRisk: ToolCategory | 'low' | 'medium' | 'high';
+  /** Judged as at least this, whatever else is known of it. */
+  readonly minimumRisk: ToolCategory;
   /** A write may first need that its subject was read. */
   readonly requiresRead?: { readonly tool: string; readonly operations: readonly string[]; readonly maxAgeMs: number };
 }
@@ -139,7 +141,8 @@ export interface ToolExecutionContext {
 }
 
 /** On whose behalf a call runs. The engine gives most of it, the executor and reruns the rest. */
-export type PermissionContext = Omit<DecisionContext, keyof ToolPermissionContext> & ToolPermissionContext;
+export type PermissionContext = Omit<DecisionContext, keyof ToolPermissionContext> &
+  Omit<ToolPermissionContext, 'trustOrigin'> & { trustOrigin: TrustOrigin | 'unknown' };
 
 /** Holds while the folder is the project that the denied call ran in; answers why it doesn't. */
 export interface ReplayRootBinding {

@@ -15,7 +15,7 @@ export interface ToolInvocation {
   readonly permissionContext: PermissionContext;
   /** What the decision about the call rested on. */
   readonly permissionEvidence: {
-    readonly admissionDenial?: string;
+    readonly admissionDenial?: { readonly code: string; readonly reason: string };
     readonly floor?: { readonly code: string; readonly reason: string };
     readonly exfiltration?: unknown;
     readonly manualRerun?: boolean;
@@ -24,6 +24,8 @@ export interface ToolInvocation {
   };
   /** The tool needed an approval, and nobody could give one. Counts once for each call. */
   noteApprovalUnavailable(): void;
+  /** The host did something for the tool while it ran. */
+  noteEffect(effect: string): void;
 }
 
 const invocations = new AsyncLocalStorage<ToolInvocation>();

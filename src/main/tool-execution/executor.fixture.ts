@@ -1,0 +1,106 @@
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { ApprovalChoice } from '../../shared/approval.ts';
+import type { ApprovalDecision, ApprovalRequest, ProjectRules } from '../permissions/contracts.ts';
+import type { PermissionManager } from '../permissions/permission-manager.ts';
+import { managerOf } from '../permissions/permission-manager.fixture.ts';
+import type { AuditLog } from './audit-writer.ts';
+import type { ExecuteOptions, ToolRecord, ToolUse } from './contracts.ts';
+import type { PermissionsOfCalls, ToolExecutorServices } from './ports.ts';
+import { ToolExecutor } from './tool-executor.ts';
+import { createDynamicTool, type ToolDeclaration } from './tool-record.ts';
+import { ToolRegistry } from './tool-registry.ts';
+
+type Answer = ApprovalChoice | ((request: ApprovalRequest) => Promise<ApprovalDecision> | ApprovalDecision);
+
+export interface TestExecutor extends Disposable {
+  readonly executor: ToolExecutor;
+  readonly manager: PermissionManager;
+  readonly registry: ToolRegistry;
+  readonly project: string;
+  /** What the user was asked. */
+  readonly questions: ApprovalRequest[];
+  readonly rows: Record<string, unknown>[];
+  readonly permissionRows: Record<string, unknown>[];
+  run(name: string, input?: Record<string, unknown>, options?: ExecuteOptions): ReturnType<typeof runOne>;
+}
+
+let lastId = 0;
+export const callOf = (name: string, input: Record<string, unknown> = {}): ToolUse => {
+  lastId += 1;
+  return { id: `call-${lastId}`, name, input };
+};
+
+export const tool = (fields: Partial<ToolDeclaration> & { name: string }): ToolRecord =>
+  createDynamicTool({
+    description: '',
+    source: 'builtin',
+    category: 'read',
+    jsonSchema: { type: 'object' },
+    execute: async () => ({ output: `${fields.name} ran`, isError: false }),
+    ...fields,
+  });
+
+/** Real decisions, real rows, and a user who always gives the same answer. */
+export function startExecutor(
+  tools: readonly ToolRecord[],
+  {
+    answer = 'deny-once',
+    audit = {},
+    ...services
+  }: Partial<ToolExecutorServices> & { answer?: Answer; audit?: Partial<AuditLog> } = {},
+): TestExecutor {
+  const project = realpathSync(mkdtempSync(join(tmpdir(), 'qor-executor-')));
+  const projectRuleScopes: ProjectRules = {
+    ensureLoaded: async () => projectRuleScopes.stateFor(project),
+    stateFor: () => ({ ok: true, projectRoot: project, rules: [] }),
+    getRevision: () => 0,
+  };
+  const manager = managerOf({ projectRuleScopes });
+  const registry = new ToolRegistry();
+  registry.registerBatch(tools);
+  const questions: ApprovalRequest[] = [];
+  const rows: Record<string, unknown>[] = [];
+  const permissionRows: Record<string, unknown>[] = [];
+  const executor = new ToolExecutor({
+    toolRegistry: registry,
+    permissionManager: manager as PermissionsOfCalls,
+    approvalGate: {
+      async requestAndWait(request) {
+        questions.push(request);
+        return typeof answer === 'function' ? answer(request) : { requestId: request.id, choice: answer };
+      },
+    },
+    auditLogger: {
+      log: (row) => void rows.push(row as Record<string, unknown>),
+      isPermissionAuditChainReady: () => true,
+      assertPermissionAuditWritable: () => undefined,
+      appendPermissionAuditEntry: async (entry) => permissionRows.push(entry),
+      ...audit,
+    },
+    ...services,
+  });
+  const run: TestExecutor['run'] = (name, input, options) =>
+    runOne(executor, callOf(name, input), { executionCwd: project, ...options });
+  return {
+    executor,
+    manager,
+    registry,
+    project,
+    questions,
+    rows,
+    permissionRows,
+    run,
+    [Symbol.dispose]: () => rmSync(project, { recursive: true, force: true }),
+  };
+}
+
+async function runOne(executor: ToolExecutor, toolUse: ToolUse, options: ExecuteOptions) {
+  const results = await executor.executeAll([toolUse], {
+    sessionId: 'session',
+    permissionContext: { trustOrigin: 'user-keyboard' },
+    ...options,
+  });
+  return results[0]!;
+}
