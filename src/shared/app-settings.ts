@@ -34,7 +34,7 @@ import {
   type DiagnosticsSettings,
   type TelemetrySettings,
 } from './settings/telemetry.ts';
-import { DEFAULT_UPSTREAM_PROXY, type UpstreamProxySettings } from './settings/upstream-proxy.ts';
+import { DEFAULT_UPSTREAM_PROXY_SETTINGS, type UpstreamProxySettings } from './settings/upstream-proxy.ts';
 import { DEFAULT_SHORTCUT_SETTINGS, type ShortcutSettings } from './shortcuts.ts';
 
 // The settings as every process reads them, section by section, in the order of the file. Each section has its type, its
@@ -91,7 +91,7 @@ export const DEFAULT_SETTINGS: Readonly<AppSettings> = Object.freeze({
   updates: DEFAULT_UPDATES,
   telemetry: DEFAULT_TELEMETRY,
   audit: DEFAULT_AUDIT,
-  upstreamProxy: DEFAULT_UPSTREAM_PROXY,
+  upstreamProxy: DEFAULT_UPSTREAM_PROXY_SETTINGS,
   diagnostics: DEFAULT_DIAGNOSTICS,
   appearance: DEFAULT_APPEARANCE,
   webView: DEFAULT_WEB_VIEW,

@@ -99,6 +99,8 @@ export interface PostTurnPort {
 
 export interface PermissionManagerPort {
   clearUserOwnedSurfaceChoices(sessionId: string): void;
+  /** The user themselves began a turn. */
+  beginUserTurn?(sessionId: string): void;
 }
 
 export interface ApprovalGatePort {

@@ -162,6 +162,7 @@ async function converse(turn: Turn): Promise<TurnResult> {
   const { loop, sessionId, turnId, userMessageId, options, toolCalls, callbacks } = turn;
   const epoch = loop.sessionEpoch;
   const isUsersOwn = options.inputOrigin === 'user-keyboard' && !loop.deps.headless;
+  if (isUsersOwn) loop.deps.permissionManager?.beginUserTurn?.(sessionId);
   const settle = loop.deps.settleTurnCheckpoint ?? ((_turn, run) => run());
   const end = await runWithAgentObservationTurn({ sessionId, turnId }, () =>
     runWithHostTerminalTurn(isUsersOwn ? { sessionId, turnId } : undefined, () => {

@@ -1,10 +1,12 @@
 import type { ToolCategory, ToolSource } from '../../shared/approval.ts';
+import { CodedError } from '../../shared/coded-error.ts';
 import {
   DEFAULT_PERMISSION_MODE,
   type PermissionMode,
   type UserOwnedSurface,
   type UserOwnedSurfaceChoice,
 } from '../../shared/permission-vocabulary.ts';
+import type { PathGrants } from '../workspace/workspace-roots.ts';
 import type {
   CodedReason,
   PermissionContext,
@@ -20,11 +22,26 @@ import type { EvidenceSources, PolicyOfCall } from './evidence/evidence-sources.
 import { gatherEvidence } from './evidence/gather-evidence.ts';
 import { shellCallOf } from './evidence/shell-evidence.ts';
 import { type IssuedPermissionRequest, IssuedDecisions, type PipelineDraft } from './issued-decisions.ts';
-import { JudgeCircuitBreaker } from './judge-breaker.ts';
+import { failingHigh, type ReviewerInstallation } from './installed-reviewer.ts';
+import { type JudgeBreakerLimits, JudgeCircuitBreaker, type JudgePause } from './judge-breaker.ts';
+import type { RecentlyDeniedStore } from './recently-denied.ts';
 import { isSessionGrantSuspended, rootSessionOf } from './session-families.ts';
 import { SessionGrants } from './session-grants.ts';
 import { ShellAuthorizations } from './shell-authorizations.ts';
 import type { BrowserScopeTest } from './surface-evidence.ts';
+
+/** How rules are written, for those that hold for one conversation alone. */
+export interface RuleFormat {
+  /** Checked and stamped. Throws for what is no rule. */
+  parse(rule: { pattern: string; action: 'allow' }): StoredPermissionRule;
+  isCurrent(rule: StoredPermissionRule): boolean;
+}
+
+export interface UserApprovalHit {
+  readonly toolName: string;
+  readonly scope: string;
+  readonly verdictAtApproval: string;
+}
 
 export interface PermissionManagerNeeds {
   readonly permissionsFilePath: string;
@@ -35,7 +52,13 @@ export interface PermissionManagerNeeds {
   /** Changes whenever the user's consent to shells on Windows does. */
   readonly shellConsentRevision?: () => string;
   readonly isIssuedBrowserScope?: BrowserScopeTest;
+  readonly ruleFormat?: RuleFormat;
+  readonly storeMode?: (mode: PermissionMode) => Promise<void>;
+  readonly pathGrants?: PathGrants;
+  readonly recentlyDenied?: RecentlyDeniedStore;
   readonly announceChange?: () => void;
+  readonly announceMode?: (mode: PermissionMode) => void;
+  readonly announceApprovalHit?: (hit: UserApprovalHit) => void;
   readonly revokePluginAccess?: (reason: string) => void;
 }
 
@@ -55,6 +78,7 @@ export class PermissionManager implements PolicyState {
   #mode: PermissionMode = DEFAULT_PERMISSION_MODE;
   #generation = 0;
   #shellConsent: string;
+  #reviewer: ReviewerInstallation | undefined;
 
   constructor(needs: PermissionManagerNeeds) {
     this.#needs = needs;
@@ -168,8 +192,10 @@ export class PermissionManager implements PolicyState {
   }
 
   set mode(mode: PermissionMode) {
-    if (mode !== this.#mode) this.raisePolicyGeneration();
+    if (mode === this.#mode) return;
     this.#mode = mode;
+    this.raisePolicyGeneration();
+    this.#needs.announceMode?.(mode);
   }
 
   getMode(): PermissionMode {
@@ -182,6 +208,12 @@ export class PermissionManager implements PolicyState {
     this.broadcastConfigChanged();
   }
 
+  /** The mode holds once it is written down. */
+  async setModePersist(mode: PermissionMode): Promise<void> {
+    await this.#needs.storeMode?.(mode);
+    this.setMode(mode);
+  }
+
   /** Those that the host itself brings along. */
   setRules(rules: readonly StoredPermissionRule[]): void {
     this.rules = [...rules];
@@ -192,8 +224,49 @@ export class PermissionManager implements PolicyState {
     return this.rules.filter(({ action }) => action === 'deny');
   }
 
+  /** Rules that open a path go with the folder in which it lies. */
+  prunePathGrantsUnderRoot: PathGrants['prunePathGrantsUnderRoot'] = (root, context) =>
+    this.#needs.pathGrants?.prunePathGrantsUnderRoot(root, context) ?? [];
+
+  countPathGrantsUnderRoot: PathGrants['countPathGrantsUnderRoot'] = (root, context) =>
+    this.#needs.pathGrants?.countPathGrantsUnderRoot(root, context) ?? 0;
+
   ensureProjectRulesLoaded(folder: string): Promise<ProjectRulesState> {
     return this.projectRuleScopes.ensureLoaded(folder);
+  }
+
+  // Who reviews calls in the user's place.
+
+  get reviewer(): ReviewerInstallation | undefined {
+    return this.#reviewer;
+  }
+
+  setReviewer(installation: ReviewerInstallation): void {
+    this.#reviewer = { ...installation, classifier: failingHigh(installation.classifier) };
+    this.raisePolicyGeneration();
+  }
+
+  getJudgeBreaker(limits: JudgeBreakerLimits): JudgeCircuitBreaker {
+    this.judgeBreaker.setLimits(limits);
+    return this.judgeBreaker;
+  }
+
+  /** What became of a refusal that the model was allowed to answer counts only now. */
+  resolveReviewerChoice(sessionId: string, invocationId: string, decision: 'allow' | 'ask' | 'deny'): void {
+    this.judgeBreaker.record(rootSessionOf(sessionId), decision, invocationId);
+  }
+
+  getRecentlyDenied(): RecentlyDeniedStore | undefined {
+    return this.#reviewer?.recentlyDenied ?? this.#needs.recentlyDenied;
+  }
+
+  getAutomatedApprovalPauseReason(sessionId: string | undefined): JudgePause | undefined {
+    return sessionId === undefined ? undefined : this.judgeBreaker.pauseReason(rootSessionOf(sessionId));
+  }
+
+  /** The user speaks again, so the reviewer's refusals no longer count. Agents, routines and peers don't call it. */
+  beginUserTurn(sessionId: string): void {
+    this.judgeBreaker.beginTurn(rootSessionOf(sessionId));
   }
 
   // What holds for one conversation.
@@ -208,6 +281,19 @@ export class PermissionManager implements PolicyState {
 
   get browserSites(): SessionGrants['browserSites'] {
     return this.#grants.browserSites;
+  }
+
+  addSessionRule(sessionId: string, pattern: string): void {
+    this.refreshShellSessionConsent();
+    if (!sessionId) throw new Error('A session rule requires its conversation session');
+    const { ruleFormat } = this.#needs;
+    if (!ruleFormat) throw new CodedError('rules-unavailable', 'This host keeps no permission rules');
+    const rule = ruleFormat.parse({ pattern, action: 'allow' });
+    if (!/^(?:Bash|PowerShell|Network)\(/.test(rule.pattern)) {
+      throw new Error(`A session rule must be a Bash(...), PowerShell(...) or Network(...) rule; got ${pattern}`);
+    }
+    this.#grants.addRule(sessionId, rule, (stored) => ruleFormat.isCurrent(stored));
+    this.#policyChanged();
   }
 
   addFloorSessionGrant(sessionId: string, floor: CodedReason): void {
@@ -240,8 +326,9 @@ export class PermissionManager implements PolicyState {
     return hasEnded;
   }
 
-  getAutomatedApprovalPauseReason(sessionId: string | undefined): string | undefined {
-    return sessionId === undefined ? undefined : this.judgeBreaker.pauseReason(rootSessionOf(sessionId));
+  /** Tells the user that an earlier answer of theirs let a call run. */
+  discloseUserApprovalHit(hit: UserApprovalHit): void {
+    this.#needs.announceApprovalHit?.(hit);
   }
 
   #policyChanged(): void {

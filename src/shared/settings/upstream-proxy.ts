@@ -4,7 +4,7 @@ export const UPSTREAM_PROXY_MODES = ['off', 'system', 'manual'] as const;
 export type UpstreamProxyMode = (typeof UPSTREAM_PROXY_MODES)[number];
 
 /** The secret that holds the sign-in of a manual proxy; the settings file never does. */
-export const UPSTREAM_PROXY_CREDENTIALS_KEY = 'upstreamProxy.manualCredentials';
+export const UPSTREAM_PROXY_CREDENTIALS_SECRET = 'upstreamProxy.manualCredentials';
 
 export interface UpstreamProxySettings {
   mode: UpstreamProxyMode;
@@ -14,7 +14,7 @@ export interface UpstreamProxySettings {
   resolvesNames: boolean;
 }
 
-export const DEFAULT_UPSTREAM_PROXY: Readonly<UpstreamProxySettings> = Object.freeze({
+export const DEFAULT_UPSTREAM_PROXY_SETTINGS: Readonly<UpstreamProxySettings> = Object.freeze({
   mode: 'system',
   manualUrl: '',
   bypass: '',
@@ -22,7 +22,7 @@ export const DEFAULT_UPSTREAM_PROXY: Readonly<UpstreamProxySettings> = Object.fr
 });
 
 export function normalizeUpstreamProxy(stored: unknown): UpstreamProxySettings {
-  const proxy = keepValid<UpstreamProxySettings>(DEFAULT_UPSTREAM_PROXY, stored, {
+  const proxy = keepValid<UpstreamProxySettings>(DEFAULT_UPSTREAM_PROXY_SETTINGS, stored, {
     mode: oneOf(UPSTREAM_PROXY_MODES),
     manualUrl: textUpTo(2048),
     bypass: textUpTo(8192),

@@ -1,0 +1,78 @@
+import { PERMISSIONS } from '../../shared/ipc-channels.ts';
+import type { BootstrapContext } from '../composition/service-map.ts';
+import { emit } from '../ipc/handle.ts';
+import type { ProjectRules } from './contracts.ts';
+import { rememberedDenial } from './evidence/remembered-denial.ts';
+import { PermissionManager } from './permission-manager.ts';
+import {
+  createPluginSurfacePermissionScope,
+  type PluginSurfacePermissionScope,
+  setActivePluginSurfacePermissionScope,
+} from './plugin-surface-scope.ts';
+import { RecentlyDeniedStore } from './recently-denied.ts';
+import { withholdSessionAuthority } from './session-families.ts';
+import { endSessionScopedPermissions, type SessionScopeHolders } from './session-scope-end.ts';
+import { readPermissionSettings } from './settings/permission-settings.ts';
+import { permissionsFilePath, readStoredMode, storeMode } from './stored-mode.ts';
+
+export interface PermissionServices {
+  permissionManager: PermissionManager;
+  pluginSurfacePermissionScope: PluginSurfacePermissionScope;
+  broadcastPermissionConfigChanged: () => void;
+  endSessionScopedPermissions: (sessionId: string) => void;
+  /** A subsystem that holds something for single conversations adds here how it lets go of it. */
+  sessionScopeReleases: SessionScopeHolders['release'][number][];
+  withholdSessionAuthority: (sessionId: string) => void;
+}
+
+export function startPermissions(context: BootstrapContext): PermissionServices {
+  const windows = () => context.desktop?.getAppWindows();
+  const broadcastPermissionConfigChanged = () => emit(windows(), PERMISSIONS.configChanged, {});
+  const permissionManager = new PermissionManager({
+    permissionsFilePath: permissionsFilePath(),
+    projectRuleScopes: noProjectRules,
+    evidence: { rememberedDenial },
+    settingsError: unreadableSettings,
+    storeMode,
+    recentlyDenied: new RecentlyDeniedStore(undefined, (summary) =>
+      emit(windows(), PERMISSIONS.recentlyDeniedChanged, summary),
+    ),
+    announceChange: broadcastPermissionConfigChanged,
+    announceMode: (mode) => emit(windows(), PERMISSIONS.modeChanged, { mode }),
+    announceApprovalHit: ({ scope, ...hit }) =>
+      emit(windows(), PERMISSIONS.userApprovalHit, { ...hit, scope: scope === 'project' ? 'persistent' : scope }),
+  });
+  try {
+    permissionManager.mode = readStoredMode() ?? permissionManager.mode;
+  } catch (error) {
+    permissionManager.rulesLoadError = error as Error;
+  }
+  const pluginSurfacePermissionScope = createPluginSurfacePermissionScope({
+    readPersistedDirectories: () => readPermissionSettings().permissions.additionalDirectories,
+    onSessionDirectoryAdded: broadcastPermissionConfigChanged,
+    onSessionDirectoriesRevoked: broadcastPermissionConfigChanged,
+  });
+  setActivePluginSurfacePermissionScope(pluginSurfacePermissionScope);
+  const sessionScopeReleases: PermissionServices['sessionScopeReleases'] = [];
+  return {
+    permissionManager,
+    pluginSurfacePermissionScope,
+    broadcastPermissionConfigChanged,
+    sessionScopeReleases,
+    endSessionScopedPermissions: (sessionId) =>
+      endSessionScopedPermissions(sessionId, { permissionManager, release: sessionScopeReleases }),
+    withholdSessionAuthority,
+  };
+}
+
+function unreadableSettings(): string | undefined {
+  const { fault } = readPermissionSettings();
+  return fault?.kind === 'file-unreadable' ? `The permission settings cannot be read: ${fault.detail}` : undefined;
+}
+
+/** Projects have no rules of their own yet. */
+const noProjectRules: ProjectRules = {
+  ensureLoaded: async (folder) => noProjectRules.stateFor(folder),
+  stateFor: (folder) => ({ ok: true, projectRoot: folder, rules: [] }),
+  getRevision: () => 0,
+};
