@@ -2,7 +2,7 @@ import { PERMISSIONS } from '../../shared/ipc-channels.ts';
 import type { BootstrapContext } from '../composition/service-map.ts';
 import { emit } from '../ipc/handle.ts';
 import type { ProjectRules } from './contracts.ts';
-import { rememberedDenial } from './evidence/remembered-denial.ts';
+import { hostEvidence } from './evidence/host-evidence.ts';
 import { PermissionManager } from './permission-manager.ts';
 import {
   createPluginSurfacePermissionScope,
@@ -31,7 +31,7 @@ export function startPermissions(context: BootstrapContext): PermissionServices 
   const permissionManager = new PermissionManager({
     permissionsFilePath: permissionsFilePath(),
     projectRuleScopes: noProjectRules,
-    evidence: { rememberedDenial },
+    evidence: hostEvidence,
     settingsError: unreadableSettings,
     storeMode,
     recentlyDenied: new RecentlyDeniedStore(undefined, (summary) =>

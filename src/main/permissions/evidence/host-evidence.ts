@@ -1,0 +1,14 @@
+import { screenUrlEgress } from '../../shell-analysis/url-egress.ts';
+import { isSensitivePath } from '../../workspace/sensitive-paths.ts';
+import type { EvidenceSources } from './evidence-sources.ts';
+import { rememberedDenial } from './remembered-denial.ts';
+
+/** What this host can find out about a call. */
+export const hostEvidence: EvidenceSources = {
+  rememberedDenial,
+  isSecretFile: isSensitivePath,
+  screenUrl(url, allowPrivateNetwork) {
+    const screened = screenUrlEgress({ url, allowPrivateNetwork });
+    return screened.outcome === 'screened' ? `The address may carry data out (${screened.signal}).` : undefined;
+  },
+};
