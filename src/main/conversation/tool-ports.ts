@@ -138,6 +138,11 @@ export interface ToolExecuteOptions {
   /** Hears each result as soon as its call ends, which may not be in the order of the calls. */
   onToolResult?(result: ToolUseResult): Promise<void> | void;
   permissionContext?: ToolPermissionContext;
+  /**
+   * What the running turn offers the model. A call of any other tool is refused. Callers of the host, which choose the
+   * tool themselves, give none.
+   */
+  getOfferedToolNames?(): ReadonlySet<string>;
   approvalReasonPrefix?: string;
   overlayTriggerOrigin?: string;
   turnMessageId?: string;

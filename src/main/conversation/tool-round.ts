@@ -93,6 +93,7 @@ async function runBatch(
     callbacks: round.callbacks,
     onToolResult: (result) => round.accept(result),
     permissionContext: permissionContext(turn),
+    getOfferedToolNames: () => offeredToolNames(turn),
     approvalReasonPrefix: turn.approvalReasonPrefix,
     overlayTriggerOrigin: turn.options.originSource,
     turnMessageId: turn.userMessageId,
@@ -121,6 +122,10 @@ async function runBatch(
   if (batch.rationaleUsage) turn.usage.record(loop, turn.usage.served, batch.rationaleUsage);
   for (const result of batch.results) round.accept(result);
 }
+
+/** Deferred tools count: the model may call what the catalogue names. */
+const offeredToolNames = ({ loop, scope, toolSchemas }: Turn): ReadonlySet<string> =>
+  new Set([...toolSchemas, ...loop.toolRegistry.getToolCatalogForScope(scope)].map(({ name }) => name));
 
 class ToolRound {
   authorizationRequired: AuthorizationRequiredState | undefined;

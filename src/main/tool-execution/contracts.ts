@@ -3,6 +3,7 @@ import type { ToolResultImage } from '../../shared/chat-message.ts';
 import type { TrustOrigin } from '../../shared/chat-origin.ts';
 import type { ToolExecuteOptions, ToolPermissionContext, ToolResultForChunk } from '../conversation/tool-ports.ts';
 import type { PermissionContext as DecisionContext } from '../permissions/contracts.ts';
+import type { ToolOutputCaptureHandle } from '../sessions/contracts.ts';
 
 export type { ApprovalMemory, ApprovalMemoryScope, ToolCategory, ToolSource } from '../../shared/approval.ts';
 
@@ -103,6 +104,8 @@ export interface ToolExecutionResult {
   readonly image?: ToolResultImage;
 }
 
+export type OutputCaptureFactory = () => ToolOutputCaptureHandle | undefined;
+
 export interface ToolCallMetadata {
   readonly sessionId?: string;
   readonly toolUseId?: string;
@@ -117,7 +120,8 @@ export interface ToolCallMetadata {
   readonly memoryIncludeUnscoped?: boolean;
   readonly overlayTriggerOrigin?: string;
   readonly toolResultChunkReader?: (toolUseId: string) => Promise<ToolResultForChunk | null>;
-  readonly toolOutputCaptureFactory?: unknown;
+  /** Keeps output that is too long for a message. Absent where nothing is kept. */
+  readonly toolOutputCaptureFactory?: OutputCaptureFactory;
   readonly [field: string]: unknown;
 }
 
@@ -127,6 +131,8 @@ export interface ToolExecutionContext {
   readonly abortSignal: AbortSignal;
   readonly metadata: ToolCallMetadata;
   readonly headless?: boolean;
+  /** Shows the user what the tool puts out while it runs. */
+  readonly showOutput?: (text: string) => void;
   /** Folders that the user granted beside the working folder. */
   readonly extraAllowedDirectories?: readonly string[];
   readonly blockReadsOutsideWorkingDirectories?: boolean;
@@ -153,15 +159,9 @@ export interface ReplayRootBinding {
 /** Shared by the calls of one batch. */
 export interface ExecuteOptions extends Partial<Omit<ToolExecuteOptions, 'permissionContext'>> {
   permissionContext?: PermissionContext;
-  /**
-   * The names that the running turn offered the model. A call of any other tool is refused. Callers of the host that
-   * choose the tool themselves give none.
-   */
-  getOfferedToolNames?: () => ReadonlySet<string>;
   replayRootBinding?: ReplayRootBinding;
   spawnDepth?: number;
   a2aCausalContext?: unknown;
-  toolOutputCaptureFactory?: unknown;
   pluginAuthLifecycle?: unknown;
 }
 

@@ -9,7 +9,7 @@ import { fileToolPermissionIntent } from './permission-intent.ts';
 import { reviewPermission } from './permission-review.ts';
 import type { CommandObjection, PermissionsOfCalls } from './ports.ts';
 import { materializeRationale } from './rationale-control.ts';
-import { refuseRememberedDenial, rememberedApproval } from './remembered-approval.ts';
+import { rememberedApproval } from './remembered-approval.ts';
 import { denial, type ToolCall } from './tool-call.ts';
 import { untilAborted } from './until-aborted.ts';
 
@@ -21,7 +21,6 @@ export async function decideCall(call: ToolCall): Promise<void> {
     const reason = t('be_executor.noPermissionManager', { name: tool.name });
     return call.deny(reason, 'no-permission-manager');
   }
-  refuseRememberedDenial(call);
   await untilAborted(signal, manager.ensureProjectRulesLoaded?.(cwd));
   const first = await firstDecision(call, manager);
   if (call.decide(first).decision === 'ask' && !tool.decisionOverride) {

@@ -122,6 +122,8 @@ function invocationOf(call: ToolCall, abortSignal: AbortSignal, effects: Set<str
 function contextOf(call: ToolCall, abortSignal: AbortSignal): ToolExecutionContext {
   const { tool, cwd, sessionId, meta, permissionContext, approvalMemory, services, request, permit, routeGrant } = call;
   const { options } = request;
+  const { toolResultChunkReader, callbacks } = options;
+  const { keepOutput } = services;
   return {
     cwd,
     abortSignal,
@@ -140,10 +142,12 @@ function contextOf(call: ToolCall, abortSignal: AbortSignal): ToolExecutionConte
       ...(options.turnMessageId !== undefined && { turnMessageId: options.turnMessageId }),
       ...(options.overlayTriggerOrigin !== undefined && { overlayTriggerOrigin: options.overlayTriggerOrigin }),
       ...(tool.source === 'builtin' && {
-        toolResultChunkReader: options.toolResultChunkReader,
-        toolOutputCaptureFactory: options.toolOutputCaptureFactory,
+        toolResultChunkReader,
+        ...(keepOutput &&
+          sessionId !== undefined && { toolOutputCaptureFactory: () => keepOutput(sessionId, meta.toolUseId) }),
       }),
     },
+    showOutput: (text) => callbacks?.onToolOutput?.(tool.name, text, meta),
     ...(tool.category === 'network' && { authorizeNetworkTarget: createNetworkGuard(call) }),
     authorizeBrowserSite: createBrowserSiteGuard(call),
     ...(permit !== undefined && { hostShellExecutionPermit: permit }),

@@ -13,6 +13,7 @@ import type {
   ReviewerDispatchResult,
   ShellPlanEvidence,
 } from '../permissions/contracts.ts';
+import type { ToolOutputCaptureHandle } from '../sessions/contracts.ts';
 import type { AuditLog } from './audit-writer.ts';
 import type {
   ApprovalMemory,
@@ -224,6 +225,8 @@ export interface ToolExecutorServices {
   readonly scriptHooks?: ScriptHooksOfCalls;
   readonly auditLogger?: AuditLog;
   readonly shellCalls?: ShellCalls;
+  /** Keeps what is too long for a message beside the conversation that it was made in. */
+  readonly keepOutput?: (sessionId: string, toolUseId: string) => ToolOutputCaptureHandle | undefined;
   readonly hostClassifiesRisk?: () => boolean;
   readonly sandboxFsContained?: () => boolean;
   /** Keeps why a call was let pass, beside what the reviewer decides itself. */

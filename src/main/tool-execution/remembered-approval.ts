@@ -1,9 +1,8 @@
-import { t } from '../../i18n/runtime.ts';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { isRiskLevel, moreSevereRiskVerdict, type RiskLevel, type RiskVerdict } from '../../shared/risk-verdict.ts';
 import { createLogger } from '../logging/logger.ts';
 import { approvalMemoryIdentity } from '../permissions/approval-memory-identity.ts';
-import { isForTheseArguments, lookupUserApproval, lookupUserDenial } from '../permissions/approval-memory.ts';
+import { isForTheseArguments, lookupUserApproval } from '../permissions/approval-memory.ts';
 import { PermissionContractError, type ReviewerDispatchResult } from '../permissions/contracts.ts';
 import type { UserApprovalRecord } from '../permissions/user-approval-record.ts';
 import { inputSummary } from './audit-rows.ts';
@@ -73,22 +72,13 @@ function isAskedEachTime({ approvalMemory }: ToolCall): boolean {
   );
 }
 
-/** What the user forbade stays forbidden, in every mode, until they take it back or run the call again themselves. */
-export function refuseRememberedDenial(call: ToolCall): void {
-  if (call.permissionContext.manualRerun) return;
-  const record = lookUp(call, lookupUserDenial);
-  if (record) call.deny(t('be_executor.deniedBefore', { name: call.tool.name }), 'remembered-denial');
-}
-
-function lookUp(
-  { tool, input, permissionContext, approvalCacheKey, approvalMemory, cwd, sessionId }: ToolCall,
-  find = lookupUserApproval,
-): UserApprovalRecord | undefined {
+function lookUp(call: ToolCall): UserApprovalRecord | undefined {
+  const { tool, input, permissionContext, approvalCacheKey, approvalMemory, cwd, sessionId } = call;
   const { trustOrigin } = permissionContext;
   const identity = approvalMemoryIdentity(approvalCacheKey, approvalMemory);
   const asked = { toolName: tool.name, args: input, source: tool.source, trustOrigin, identity };
   try {
-    return find(asked, { cwd, sessionId });
+    return lookupUserApproval(asked, { cwd, sessionId });
   } catch (error) {
     log.warn('remembered answers could not be looked up: %s', errorMessageOf(error));
     return undefined;

@@ -17,7 +17,6 @@ export default {
   'be_executor.denialRetryNeedsGrant': 'The same call can succeed only after the user grants access.',
   'be_executor.denialRetryNever': 'Do not retry it: the same call is always refused.',
   'be_executor.denialSensitivePathPermanent': 'This path holds secrets and can never be read.',
-  'be_executor.deniedBefore': 'The user has denied this call of {name} for good. Do not retry it.',
   'be_executor.hookDenied': 'A hook refused the call of {name}: {reason}',
   'be_executor.hookFeedback': 'Hook feedback:',
   'be_executor.hookPermissionBlock': 'A hook refused the approval request: {reason}',

@@ -17,7 +17,6 @@ export default {
   'be_executor.denialRetryNeedsGrant': '사용자가 접근을 허용해야만 같은 호출이 성공할 수 있습니다.',
   'be_executor.denialRetryNever': '다시 시도하지 마십시오. 같은 호출은 항상 거부됩니다.',
   'be_executor.denialSensitivePathPermanent': '이 경로에는 비밀 정보가 있어 절대 읽을 수 없습니다.',
-  'be_executor.deniedBefore': '사용자가 {name}의 이 호출을 계속 거부하기로 했습니다. 다시 시도하지 마십시오.',
   'be_executor.hookDenied': '훅이 {name} 호출을 거부했습니다: {reason}',
   'be_executor.hookFeedback': '훅 피드백:',
   'be_executor.hookPermissionBlock': '훅이 승인 요청을 거부했습니다: {reason}',

@@ -1,3 +1,11 @@
+import { startToolExecution, type ToolExecutionServices } from '../../tool-execution/executor-stage.ts';
 import type { CompositionModule } from '../module.ts';
 
-export const hooksGrants: CompositionModule = { name: 'hooks-grants' };
+declare module '../service-map.ts' {
+  interface ServiceMap extends ToolExecutionServices {}
+}
+
+export const hooksGrants: CompositionModule = {
+  name: 'hooks-grants',
+  boot: ({ auditLogger }) => startToolExecution(auditLogger),
+};

@@ -1,0 +1,62 @@
+import type { ConversationLoopDeps } from '../conversation/contracts.ts';
+import type { ToolExecutorPort } from '../conversation/tool-ports.ts';
+import { readPermissionSettings } from '../permissions/settings/permission-settings.ts';
+import { updatePermissionSettings } from '../permissions/settings/reviewer-settings.ts';
+import type { ToolOutputCaptureHandle } from '../sessions/contracts.ts';
+import type { AuditLog } from './audit-writer.ts';
+import { HookRunner } from './in-process-hooks.ts';
+import type { GateOfCalls, PermissionsOfCalls, ToolExecutorServices } from './ports.ts';
+import { ToolExecutor } from './tool-executor.ts';
+import type { ToolRegistry } from './tool-registry.ts';
+
+/** What other subsystems bring to the execution of tools. Each sets its own members while the host starts. */
+export type ToolExecutionParts = {
+  -readonly [K in keyof Omit<ToolExecutorServices, OfConversation>]?: ToolExecutorServices[K];
+};
+
+/** These belong to the conversation: a sub-agent asks in its own name and sees fewer tools. */
+type OfConversation = 'toolRegistry' | 'permissionManager' | 'approvalGate' | 'hookRunner' | 'keepOutput';
+
+export interface ToolExecutionServices {
+  /** Code of the host that looks at every tool call. */
+  hookRunner: HookRunner;
+  toolExecutionParts: ToolExecutionParts;
+  createToolExecutor: (deps: ConversationLoopDeps) => ToolExecutorPort;
+}
+
+export function startToolExecution(auditLogger: AuditLog | undefined): ToolExecutionServices {
+  const hookRunner = new HookRunner();
+  const toolExecutionParts: ToolExecutionParts = {
+    ...(auditLogger && { auditLogger }),
+    readsAreConfined: () => readPermissionSettings().permissions.blockReadsOutsideWorkingDirectories,
+    openDirectoryForGood,
+  };
+  return {
+    hookRunner,
+    toolExecutionParts,
+    createToolExecutor(deps) {
+      const { settingsService, toolRegistry, permissionManager, approvalGate, memoryManager } = deps;
+      const sessions = memoryManager?.sessions as OutputKeeper | undefined;
+      return new ToolExecutor({
+        hostClassifiesRisk: () => settingsService.get('features').hostClassifiesRisk === true,
+        ...toolExecutionParts,
+        hookRunner,
+        // The host makes all of them; a conversation knows only the part that it uses itself.
+        toolRegistry: toolRegistry as ToolRegistry,
+        permissionManager: permissionManager as PermissionsOfCalls | undefined,
+        approvalGate: approvalGate as GateOfCalls | undefined,
+        keepOutput: (sessionId, toolUseId) => sessions?.startToolOutputCapture?.(sessionId, toolUseId),
+      });
+    },
+  };
+}
+
+async function openDirectoryForGood(directory: string): Promise<void> {
+  const { additionalDirectories } = readPermissionSettings().permissions;
+  if (additionalDirectories.includes(directory)) return;
+  await updatePermissionSettings({ additionalDirectories: [...additionalDirectories, directory] });
+}
+
+interface OutputKeeper {
+  startToolOutputCapture?(sessionId: string, toolUseId: string): ToolOutputCaptureHandle | undefined;
+}
