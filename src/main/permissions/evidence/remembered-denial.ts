@@ -8,7 +8,7 @@ const log = createLogger('permission');
 
 /** "Never allow this" holds in the modes too that ask nobody. */
 export function rememberedDenial({ toolName, source, input, context }: CallToJudge): PermissionRuleEvidence {
-  if (!input) return {};
+  if (!input || context.manualRerun) return {}; // whoever runs it again is asked, and may answer otherwise now
   const { approvalCacheKey, approvalMemory, trustOrigin, projectRulesCwd: cwd, sessionId } = context;
   try {
     const identity = approvalMemoryIdentity(approvalCacheKey, approvalMemory);
