@@ -15,7 +15,13 @@ export async function buildShippedPage(folder: string) {
     root: path.join(ui, folder),
     base: './',
     plugins: [react(), tailwind()],
-    build: { write: false, target: 'chrome140', modulePreload: { polyfill: false }, chunkSizeWarningLimit: 5000 },
+    build: {
+      write: false,
+      target: 'chrome140',
+      modulePreload: { polyfill: false },
+      chunkSizeWarningLimit: 5000,
+      assetsInlineLimit: 0, // as in the program, whose pages load nothing from a data: address
+    },
   })) as Rolldown.RolldownOutput;
   const files = new Map(output.map((file) => [file.fileName, file.type === 'chunk' ? file.code : file.source]));
   const types: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' };

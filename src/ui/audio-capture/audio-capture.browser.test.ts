@@ -22,14 +22,14 @@ const capture = (request: AudioCaptureRequest | null) =>
   openPage(
     browser,
     `
-      const told = (globalThis.told = { calls: [], frames: [] });
+      const told = (globalThis.told = { calls: [] });
       const refuse = () => Promise.reject(new Error('no sound server'));
       globalThis.__qorCapture = {
         getRequest: async () => (${JSON.stringify(request)}),
         enableLoopback: async () => { told.calls.push('enable'); return refuse(); },
         disableLoopback: async () => { told.calls.push('disable'); return refuse(); },
         ready: async (report) => { told.ready = report; },
-        frame: ({ seq, samples, peak }) => told.frames.push([seq, samples.length, peak]),
+        frame: () => {},
         ended: (end) => told.calls.push(end),
         onListDevices: (list) => { told.list = list; },
       };`,
@@ -37,26 +37,10 @@ const capture = (request: AudioCaptureRequest | null) =>
 
 interface Told {
   calls: unknown[];
-  frames: [seq: number, length: number, peak: number][];
   ready?: { opened: object; error?: string };
   list: () => Promise<{ deviceId: string; label: string }[]>;
 }
 const told = () => (globalThis as unknown as { told: Told }).told;
-
-test('what the microphone hears arrives in frames of equal length', async () => {
-  const page = await capture(sound);
-  await page.waitForFunction(() => {
-    const { frames, ready } = (globalThis as unknown as { told: Told }).told;
-    return ready && frames.length > 3 && frames.some(([, , peak]) => peak > 0);
-  });
-  const { frames, ready } = await page.evaluate(told);
-  assert.deepEqual(ready, { opened: { microphone: true, systemAudio: false } });
-  assert.deepEqual(
-    frames.map(([seq, length]) => [seq, length]),
-    frames.map((_, index) => [index, 320]),
-  );
-  await page.close();
-});
 
 test('both reasons are told when nothing can be opened, and the loopback is off again', async () => {
   const page = await capture({ ...sound, systemAudio: true, microphoneDeviceId: 'unplugged' });

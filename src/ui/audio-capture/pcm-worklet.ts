@@ -1,3 +1,5 @@
+import processor from './pcm-processor.ts?worker&url';
+
 export const PCM_WORKLET = 'qor-pcm-capture';
 
 export interface PcmBlock {
@@ -5,26 +7,5 @@ export interface PcmBlock {
   peak: number;
 }
 
-// Runs on the audio thread, which takes its code from an address alone. The browser uses the block's memory again, so a
-// copy leaves the thread.
-const SOURCE = `
-registerProcessor('${PCM_WORKLET}', class extends AudioWorkletProcessor {
-  process([input]) {
-    const block = input?.[0];
-    if (block?.length > 0) {
-      let peak = 0;
-      for (const sample of block) peak = Math.max(peak, Math.abs(sample));
-      this.port.postMessage({ samples: block.slice(), peak });
-    }
-    return true;
-  }
-});`;
-
-export async function loadPcmWorklet(context: AudioContext): Promise<void> {
-  const address = URL.createObjectURL(new Blob([SOURCE], { type: 'text/javascript' }));
-  try {
-    await context.audioWorklet.addModule(address);
-  } finally {
-    URL.revokeObjectURL(address);
-  }
-}
+/** From a file of its own: the pages of the application run no script that was put together in memory. */
+export const loadPcmWorklet = (context: AudioContext): Promise<void> => context.audioWorklet.addModule(processor);

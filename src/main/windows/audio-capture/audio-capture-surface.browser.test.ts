@@ -22,15 +22,20 @@ const PAGE = `
     setInterval(() => __qorCapture.frame({ seq: seq++, samples: new Float32Array(4).fill(0.5), peak: 0.5 }), 20);
   }`;
 
-async function surfaceOf(t: TestContext, openSystemAudio?: OpenSystemAudio) {
+async function writePage(documentsPath: string): Promise<void> {
+  const folder = path.join(documentsPath, 'audio-capture');
+  await mkdir(folder, { recursive: true });
+  const html = '<!doctype html><title>audio capture</title><script type="module" src="page.js"></script>';
+  await writeFile(path.join(folder, 'index.html'), html);
+  await writeFile(path.join(folder, 'page.js'), PAGE);
+}
+
+const BUILT_PAGES = path.join(import.meta.dirname, '../../../../dist/pages');
+
+async function surfaceOf(t: TestContext, openSystemAudio?: OpenSystemAudio, pages?: string) {
   const home = await mkdtemp(path.join(tmpdir(), 'qor-audio-'));
-  const documentsPath = path.join(home, 'documents');
-  await mkdir(path.join(documentsPath, 'audio-capture'), { recursive: true });
-  await writeFile(
-    path.join(documentsPath, 'audio-capture/index.html'),
-    '<!doctype html><title>audio capture</title><script type="module" src="page.js"></script>',
-  );
-  await writeFile(path.join(documentsPath, 'audio-capture/page.js'), PAGE);
+  const documentsPath = pages ?? path.join(home, 'documents');
+  if (!pages) await writePage(documentsPath);
   const windows: AppWindow[] = [];
   const surface = new AudioCaptureSurface(async () => {
     const browserArguments = ['--use-fake-device-for-media-stream', '--auto-accept-camera-and-microphone-capture'];
@@ -132,4 +137,20 @@ test('what the computer plays is mixed with the microphone, or recorded alone', 
   await surface.open({ ...options, onFrame, request: { ...request, systemAudio: true } });
   played!.onSamples(new Float32Array(4).fill(1));
   assert.deepEqual([...(await mixed.promise).pcm], [32767, 32767, 32767, 32767]);
+});
+
+test('what the microphone hears arrives in frames of equal length', async (t) => {
+  const { surface } = await surfaceOf(t, undefined, BUILT_PAGES);
+  const frames: AudioFrame[] = [];
+  const heard = Promise.withResolvers<void>();
+  const onFrame = (frame: AudioFrame) => {
+    frames.push(frame);
+    if (frame.peak > 0 && frames.length > 3) heard.resolve();
+  };
+  await surface.open({ request: { ...request, sampleRate: 16_000 }, onFrame, onEnd: unheard });
+  await heard.promise;
+  assert.deepEqual(
+    frames.map(({ seq, pcm }) => [seq, pcm.length]),
+    frames.map((_, index) => [index, 320]),
+  );
 });
