@@ -29,9 +29,9 @@ const untilAborted = (signal: AbortSignal) =>
 
 test('a task that takes too long is answered at once, and what becomes of it can be awaited', async () => {
   const late = Promise.withResolvers<string>();
-  const outcome = await runWithCeiling(() => late.promise, 20, undefined, 'slow');
+  const outcome = await runWithCeiling(() => late.promise, 500, undefined, 'slow');
   assert.ok(!outcome.ok && outcome.reason === 'ceiling');
-  assert.equal(outcome.error.message, 'tool execution exceeded global ceiling (20ms): slow');
+  assert.equal(outcome.error.message, 'tool execution exceeded global ceiling (500ms): slow');
   late.resolve('done after all');
   assert.deepEqual(await outcome.settlement, { ok: true, value: 'done after all' });
 });

@@ -4,6 +4,7 @@ import type { TrustOrigin } from '../../shared/chat-origin.ts';
 import type { ToolExecuteOptions, ToolPermissionContext, ToolResultForChunk } from '../conversation/tool-ports.ts';
 import type { PermissionContext as DecisionContext } from '../permissions/contracts.ts';
 import type { ToolOutputCaptureHandle } from '../sessions/contracts.ts';
+import type { PluginAuthLifecycle } from './operation-grants.ts';
 
 export type { ApprovalMemory, ApprovalMemoryScope, ToolCategory, ToolSource } from '../../shared/approval.ts';
 
@@ -162,7 +163,7 @@ export interface ExecuteOptions extends Partial<Omit<ToolExecuteOptions, 'permis
   replayRootBinding?: ReplayRootBinding;
   spawnDepth?: number;
   a2aCausalContext?: unknown;
-  pluginAuthLifecycle?: unknown;
+  pluginAuthLifecycle?: PluginAuthLifecycle;
 }
 
 export type HookType = 'pre' | 'post' | 'perm';

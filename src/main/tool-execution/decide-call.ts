@@ -84,7 +84,7 @@ async function firstDecision(call: ToolCall, manager: PermissionsOfCalls): Promi
     intent: isEdit ? { ...intent, targets: paths } : intent,
     readOnlyHint: tool.mcpReadOnlyHint,
     canCheckpointWrite,
-    hostShellExecutionPlan: shell?.plan as DecisionContext['hostShellExecutionPlan'],
+    hostShellExecutionPlan: shell?.plan,
   });
   return manager.checkDetailed(tool.name, tool.source, category, input, context);
 }

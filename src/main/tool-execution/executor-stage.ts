@@ -1,11 +1,13 @@
+import type { BootstrapContext } from '../composition/service-map.ts';
 import type { ConversationLoopDeps } from '../conversation/contracts.ts';
-import type { ToolExecutorPort } from '../conversation/tool-ports.ts';
+import type { ToolExecuteOptions, ToolExecutorPort } from '../conversation/tool-ports.ts';
 import { readPermissionSettings } from '../permissions/settings/permission-settings.ts';
 import { updatePermissionSettings } from '../permissions/settings/reviewer-settings.ts';
 import type { ToolOutputCaptureHandle } from '../sessions/contracts.ts';
-import type { AuditLog } from './audit-writer.ts';
+import type { ExecuteOptions, ToolUse } from './contracts.ts';
 import { HookRunner } from './in-process-hooks.ts';
 import type { GateOfCalls, PermissionsOfCalls, ToolExecutorServices } from './ports.ts';
+import { createSessionRerunHandler } from './session-rerun.ts';
 import { ToolExecutor } from './tool-executor.ts';
 import type { ToolRegistry } from './tool-registry.ts';
 
@@ -24,8 +26,11 @@ export interface ToolExecutionServices {
   createToolExecutor: (deps: ConversationLoopDeps) => ToolExecutorPort;
 }
 
-export function startToolExecution(auditLogger: AuditLog | undefined): ToolExecutionServices {
+export function startToolExecution(context: BootstrapContext): ToolExecutionServices {
+  const { auditLogger } = context;
   const hookRunner = new HookRunner();
+  hideDeniedTools(context);
+  offerReruns(context);
   const toolExecutionParts: ToolExecutionParts = {
     ...(auditLogger && { auditLogger }),
     readsAreConfined: () => readPermissionSettings().permissions.blockReadsOutsideWorkingDirectories,
@@ -49,6 +54,23 @@ export function startToolExecution(auditLogger: AuditLog | undefined): ToolExecu
       });
     },
   };
+}
+
+function hideDeniedTools({ toolRegistry, permissionManager }: BootstrapContext): void {
+  toolRegistry?.setDenyRules(permissionManager?.getVisibilityDenyRules() ?? []);
+}
+
+/** Of calls that were denied before the last start. */
+function offerReruns(context: BootstrapContext): void {
+  const { memoryManager, toolRegistry, permissionManager } = context;
+  if (!memoryManager || !toolRegistry) return;
+  const executeAll = (toolUses: ToolUse[], options: ExecuteOptions) => {
+    const executor = context.conversationLoop?.toolExecutor; // it is made later
+    if (!executor) throw new Error('There is no conversation yet.');
+    return executor.executeAll(toolUses, options as ToolExecuteOptions);
+  };
+  const resolver = createSessionRerunHandler({ memoryManager, toolRegistry, executeAll });
+  permissionManager?.getRecentlyDenied()?.setReplayResolver(resolver);
 }
 
 async function openDirectoryForGood(directory: string): Promise<void> {

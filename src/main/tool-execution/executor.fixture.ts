@@ -1,4 +1,4 @@
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ApprovalChoice } from '../../shared/approval.ts';
@@ -51,7 +51,12 @@ export function startExecutor(
     ...services
   }: Partial<ToolExecutorServices> & { answer?: Answer; audit?: Partial<AuditLog> } = {},
 ): TestExecutor {
-  const project = realpathSync(mkdtempSync(join(tmpdir(), 'qor-executor-')));
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'qor-executor-')));
+  const project = join(root, 'project');
+  const usualHome = process.env.QOR_HOME;
+  process.env.QOR_HOME = join(root, 'home');
+  mkdirSync(join(root, 'home', 'permissions'), { recursive: true, mode: 0o700 });
+  mkdirSync(project);
   const projectRuleScopes: ProjectRules = {
     ensureLoaded: async () => projectRuleScopes.stateFor(project),
     stateFor: () => ({ ok: true, projectRoot: project, rules: [] }),
@@ -92,7 +97,11 @@ export function startExecutor(
     rows,
     permissionRows,
     run,
-    [Symbol.dispose]: () => rmSync(project, { recursive: true, force: true }),
+    [Symbol.dispose]() {
+      if (usualHome === undefined) delete process.env.QOR_HOME;
+      else process.env.QOR_HOME = usualHome;
+      rmSync(root, { recursive: true, force: true });
+    },
   };
 }
 

@@ -2,6 +2,7 @@ import { t } from '../../i18n/runtime.ts';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { isRemoteControllerBoundToSession } from '../../shared/remote-controller.ts';
 import { refuseForPolicy } from './ask-person.ts';
+import type { OperationPrincipal } from './operation-grants.ts';
 import { CallRefusal, denial, type ToolCall } from './tool-call.ts';
 
 /** A person must answer before the call can go on, and the clock of the call must not run while they do. */
@@ -23,14 +24,27 @@ export async function assertStillAllowed(call: ToolCall, signal: AbortSignal): P
   } else {
     recheck(call);
   }
-  const { operation, tool, services, permissionContext, sessionId } = call;
-  if (operation && services.pluginOperationGrants) {
-    await services.pluginOperationGrants.assertExecutionAuthorized(tool.name, operation);
-  }
+  await assertOperationAuthorized(call);
+  const { permissionContext, sessionId } = call;
   if (!isRemoteControllerBoundToSession(permissionContext.remoteControllerAuthority, sessionId)) {
     call.deny(CONTROLLER_REVOKED, CONTROLLER_REVOKED);
   }
   signal.throwIfAborted();
+}
+
+async function assertOperationAuthorized({ operation, tool, services, request }: ToolCall): Promise<void> {
+  const { pluginAuthLifecycle: lifecycle } = request.options;
+  const identity = operation && services.pluginOperationIdentity?.(tool);
+  if (!operation || !identity) {
+    if (!operation && !lifecycle) return;
+    throw new CallRefusal('host plugin auth lifecycle is missing governed operation admission');
+  }
+  const { pluginOperationGrants: grants, operationDomainKey, toolRegistry } = services;
+  if (!grants || !operationDomainKey) throw new CallRefusal('plugin operation grants are not wired');
+  const principal = { ...identity, ownerPluginId: tool.pluginId ?? '' } as OperationPrincipal;
+  const domain = operationDomainKey(principal, tool.name, operation.operation, toolRegistry.getVisibleTools());
+  grants.assertExecutionAuthorized(principal, domain);
+  await lifecycle?.beforeHandler(principal, operation);
 }
 
 /** Where the audit of permissions is kept, nothing runs that it could not record. */

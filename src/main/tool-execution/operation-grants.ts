@@ -20,28 +20,38 @@ export interface RequiredRead {
   readonly maxAgeMs: number;
 }
 
+/** Who may do what, and for how long: the coordinator of the plugin host. */
 export interface OperationGrants {
-  operationDomainKey(
-    principal: OperationPrincipal,
-    toolName: string,
-    operation: string,
-    tools: readonly ToolRecord[],
-  ): string;
   latestRequiredRead(
     principal: OperationPrincipal,
-    read: RequiredRead,
+    readTool: string,
+    readOperations: readonly string[],
+    maxAgeMs: number,
     domain: string,
-  ): { readonly revision: string } | undefined;
+  ): string | undefined;
   issue(
     grant: Record<string, unknown>,
     domain: string,
     requiredRead: RequiredRead | undefined,
   ): { token: string; grantId: string };
   /** Throws when the operation may not run any more. */
-  assertExecutionAuthorized(toolName: string, operation: ResolvedOperation): void | Promise<void>;
+  assertExecutionAuthorized(principal: OperationPrincipal, domain: string): void;
   revokeGeneration(ownerPluginId: string, generationId: string): void;
   revokeSession(session: unknown): void;
   revokeAccount(...identity: readonly unknown[]): void;
+}
+
+/** All operations of one plugin generation under one account share a domain. */
+export type OperationDomainKey = (
+  principal: OperationPrincipal,
+  toolName: string,
+  operation: string,
+  tools: readonly ToolRecord[],
+) => string;
+
+/** Watches the sign-in of a plugin through one operation. */
+export interface PluginAuthLifecycle {
+  beforeHandler(principal: OperationPrincipal, operation: ResolvedOperation): void | Promise<void>;
 }
 
 export interface GrantRequest {
@@ -70,6 +80,7 @@ export interface IssueRequest {
 interface GrantNeeds {
   readonly toolRegistry: { findByName(name: string): ToolRecord | undefined; getVisibleTools(): readonly ToolRecord[] };
   readonly grants: OperationGrants | undefined;
+  readonly operationDomainKey: OperationDomainKey | undefined;
   readonly generations: GenerationAccess | undefined;
 }
 
@@ -79,7 +90,7 @@ const MAX_TTL_MS = 300_000;
 const refusal = (reason: string) => new CodedError('plugin-operation-refused', `[plugin-operation-policy] ${reason}`);
 
 export function inspectOperationGrant(
-  { toolRegistry, grants, generations }: GrantNeeds,
+  { toolRegistry, grants, operationDomainKey, generations }: GrantNeeds,
   { toolName, principal, input, origin = 'ui' }: GrantRequest,
 ): InspectedGrant {
   const tool = toolRegistry.findByName(toolName);
@@ -98,19 +109,20 @@ export function inspectOperationGrant(
   }
   const { operation, rule, intentHash } = resolveOperation(tool.operationPolicy, input, origin);
   if (rule.kind !== 'write') throw refusal('only writes receive app grants');
-  if (!grants) throw refusal('operation grants are not wired');
-  const domain = grants.operationDomainKey(principal, toolName, operation, toolRegistry.getVisibleTools());
+  if (!grants || !operationDomainKey) throw refusal('operation grants are not wired');
+  const domain = operationDomainKey(principal, toolName, operation, toolRegistry.getVisibleTools());
   const requiredRead = rule.requiresRead && {
     readTool: rule.requiresRead.tool,
     readOperations: rule.requiresRead.operations,
     maxAgeMs: rule.requiresRead.maxAgeMs,
   };
-  const read = requiredRead && grants.latestRequiredRead(principal, requiredRead, domain);
-  if (requiredRead && !read) throw refusal('required read is missing or stale');
+  const { readTool = '', readOperations = [], maxAgeMs = 0 } = requiredRead ?? {};
+  const readRevision = requiredRead && grants.latestRequiredRead(principal, readTool, readOperations, maxAgeMs, domain);
+  if (requiredRead && readRevision === undefined) throw refusal('required read is missing or stale');
   return {
     operation,
     intentHash,
-    readRevision: read?.revision ?? null,
+    readRevision: readRevision ?? null,
     operationDomain: domain,
     ...(requiredRead && { requiredRead }),
     approvalArgs: structuredClone(input),

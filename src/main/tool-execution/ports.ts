@@ -13,6 +13,7 @@ import type {
   ReviewerDispatchResult,
   ShellPlanEvidence,
 } from '../permissions/contracts.ts';
+import type { DeniedCall } from '../permissions/recently-denied.ts';
 import type { ToolOutputCaptureHandle } from '../sessions/contracts.ts';
 import type { AuditLog } from './audit-writer.ts';
 import type {
@@ -24,10 +25,9 @@ import type {
   ToolInput,
   ToolRecord,
   ToolSource,
-  ToolUseResult,
 } from './contracts.ts';
 import type { HookRunner } from './in-process-hooks.ts';
-import type { OperationGrants } from './operation-grants.ts';
+import type { OperationDomainKey, OperationGrants, OperationPrincipal } from './operation-grants.ts';
 import type { RationaleRecords, SealedResumes } from './rationale-candidate.ts';
 import type { ToolRegistry } from './tool-registry.ts';
 
@@ -69,17 +69,6 @@ export interface ReviewOptions {
   readonly lane: 'headless' | 'foreground-auto';
   readonly purpose?: 'approval-scope';
   readonly abortSignal?: AbortSignal;
-}
-
-export interface DeniedCall {
-  readonly sessionId?: string;
-  readonly toolName: string;
-  readonly source: ToolSource;
-  readonly category: ToolCategory;
-  readonly inputSummary: string;
-  readonly reason: string;
-  readonly invocationRef?: unknown;
-  readonly rerun?: () => Promise<ToolUseResult>;
 }
 
 export interface NetworkRulesAnswer {
@@ -179,10 +168,8 @@ export interface ShellCallRequest {
 /** A shell command that is ready to be judged, and later to run exactly as it was judged. */
 export interface PreparedShellCall {
   readonly objection?: CommandObjection;
-  /** For the permission contract. */
-  readonly evidence: ShellPlanEvidence;
-  /** The plan itself, for those who know it. */
-  readonly plan: unknown;
+  /** How it will run. */
+  readonly plan: ShellPlanEvidence;
   readonly capability: SandboxCapabilityRecord;
   /** What audit rows and cards may show of plan and route. */
   readonly shownPlan: unknown;
@@ -250,6 +237,9 @@ export interface ToolExecutorServices {
   ) => Partial<ApprovalRequest>;
   readonly pluginGenerationAccess?: () => GenerationAccess | undefined;
   readonly pluginOperationGrants?: OperationGrants;
+  readonly operationDomainKey?: OperationDomainKey;
+  /** On whose account a plugin's tool acts when the model calls it. */
+  readonly pluginOperationIdentity?: (tool: ToolRecord) => Omit<OperationPrincipal, 'ownerPluginId'> | undefined;
   readonly rationaleRecords?: RationaleRecords;
   readonly sealedResumes?: SealedResumes;
 }

@@ -87,10 +87,8 @@ async function prepareShell(call: ToolCall): Promise<void> {
   if (tool.source !== 'builtin' || tool.category !== 'shell') return;
   if (!shellCalls) return call.deny(t('be_executor.shellUnavailable'), 'shell-unavailable');
   if (!shellCalls.isShellTool(tool)) return;
-  call.shell = await untilAborted(
-    signal,
-    shellCalls.prepare({ tool, toolUseId: meta.toolUseId, input, cwd, allowedDirectories }),
-  );
+  const request = { tool, toolUseId: meta.toolUseId, input, cwd, allowedDirectories };
+  call.shell = await withInputErrors(call, () => untilAborted(signal, shellCalls.prepare(request)));
   if (call.shell.objection) refuseCommand(call, call.shell.objection);
 }
 

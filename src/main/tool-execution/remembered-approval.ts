@@ -22,14 +22,15 @@ export async function rememberedApproval(call: ToolCall): Promise<string | undef
   if (isAskedEachTime(call)) return undefined;
   const record = lookUp(call);
   if (record?.decision !== 'allow') return undefined;
-  const skip = (event: string, why: string) => {
-    log.warn({ event }, `[permission] foreground memory skip — ${why}, forcing fresh approval (tool=${tool.name})`);
+  const skip = (event: string, why: string, where = '') => {
+    const subject = `(tool=${tool.name}${where})`;
+    log.warn({ event }, `[permission] foreground memory skip — ${why}, forcing fresh approval ${subject}`);
     return undefined;
   };
   const { scope, verdictAtApproval } = record;
   const storedLevel = record.riskCeilingAtApproval ?? verdictAtApproval;
   if (!isRiskLevel(verdictAtApproval) || !isRiskLevel(storedLevel)) {
-    return skip('legacy-null-verdict', `legacy entry without verdictAtApproval (scope=${scope})`);
+    return skip('legacy-null-verdict', 'legacy entry without verdictAtApproval', `, scope=${scope}`);
   }
   const { verdict: ruleVerdict } = computeRuleVerdict(call);
   const stored: RiskVerdict = { level: storedLevel, reason: 'stored approval verdict at approval time' };

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ChatMessage } from '../../shared/chat-message.ts';
 import { isRecord } from '../../shared/is-record.ts';
+import type { ReplayResolver } from '../permissions/recently-denied.ts';
 import { isValidSessionId } from '../sessions/session-folders.ts';
 import type { ExecuteOptions, ToolRecord, ToolUse, ToolUseResult } from './contracts.ts';
 import { bindReplayRoot, createReplayReference, readReplayReference } from './replay-reference.ts';
@@ -8,14 +9,7 @@ import { bindReplayRoot, createReplayReference, readReplayReference } from './re
 // A denied call can be run again after a restart too, from the conversation that it was made in. Nothing is taken from
 // whoever asks: the input comes from the stored conversation, and must be the one that was denied.
 
-export interface RerunRequest {
-  readonly invocationRef: unknown;
-  readonly sessionId: unknown;
-  readonly toolName: string;
-  readonly source: string;
-}
-
-export type RerunAnswer = { ok: true } | { ok: false; error: 'rerun-unavailable' | 'rerun-failed' };
+type RerunRequest = Parameters<ReplayResolver>[0];
 
 export interface SessionRerunNeeds {
   readonly memoryManager: {
@@ -33,8 +27,8 @@ interface StoredCall {
   readonly options: ExecuteOptions;
 }
 
-export function createSessionRerunHandler(needs: SessionRerunNeeds) {
-  return async (request: RerunRequest): Promise<RerunAnswer> => {
+export function createSessionRerunHandler(needs: SessionRerunNeeds): ReplayResolver {
+  return async (request) => {
     try {
       const found = await storedCall(needs, request);
       if (!found) return { ok: false, error: 'rerun-unavailable' };

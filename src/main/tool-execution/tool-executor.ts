@@ -150,9 +150,9 @@ export class ToolExecutor implements ToolExecutorPort {
   }
 
   inspectPluginOperationGrant(request: GrantRequest): InspectedGrant {
-    const { toolRegistry, pluginOperationGrants, pluginGenerationAccess } = this.#services;
+    const { toolRegistry, pluginOperationGrants: grants, operationDomainKey, pluginGenerationAccess } = this.#services;
     const generations = pluginGenerationAccess?.();
-    return inspectOperationGrant({ toolRegistry, grants: pluginOperationGrants, generations }, request);
+    return inspectOperationGrant({ toolRegistry, grants, operationDomainKey, generations }, request);
   }
 
   issueInspectedPluginOperationGrant(request: IssueRequest) {

@@ -7,5 +7,5 @@ declare module '../service-map.ts' {
 
 export const hooksGrants: CompositionModule = {
   name: 'hooks-grants',
-  boot: ({ auditLogger }) => startToolExecution(auditLogger),
+  boot: (context) => startToolExecution(context),
 };
