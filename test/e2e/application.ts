@@ -99,6 +99,11 @@ export class Application {
     return this.#logs;
   }
 
+  /** Waits until the program has written this. */
+  async logged(text: string): Promise<void> {
+    while (!this.#logs.includes(text)) await once(this.#child.stderr!, 'data');
+  }
+
   /** A command of the DevTools protocol for the page of a window, counted from the oldest. */
   async command(method: string, params: object = {}, window = 0): Promise<any> {
     await this.#ready.promise;
@@ -130,7 +135,11 @@ export class Application {
       try {
         return await this.evaluate(watch, window);
       } catch (error) {
-        if (!/navigated or closed|context was destroyed|Promise was collected|No window \d is open/.test(String(error)))
+        if (
+          !/navigated or closed|context was destroyed|Promise was collected|No window \d is open|Target crashed/.test(
+            String(error),
+          )
+        )
           throw error;
       }
     }

@@ -10,7 +10,8 @@ test('the window opens as it was left, answers, and a quit ends every process', 
   assert.equal(await qor.evaluate(`qorApi.getSettings().then(({ appearance }) => appearance.darkScheme)`), 'nord');
 
   assert.ok((await qor.processes()).length > 2, 'a browser runs beside the program');
-  assert.deepEqual(await qor.quit(), { code: 0, signal: null });
+  await qor.click('[data-testid=titlebar-close]');
+  assert.deepEqual(await qor.ended, { code: 0, signal: null });
   await qor.allProcessesEnded();
 });
 
@@ -20,4 +21,17 @@ test('when the program is killed, its browser ends too, and the next start finds
   await first.allProcessesEnded();
   const second = await startQor(t, { home: first.home });
   assert.doesNotMatch(second.logs, /^\S+ (error|fatal) /m);
+});
+
+test('a page that crashes comes back, and one that keeps crashing does not', async (t) => {
+  const qor = await startQor(t);
+  await qor.evaluate('before = 1');
+  qor.command('Page.crash').catch(() => {}); // nobody is left to answer
+  assert.equal(
+    await qor.waitFor(`typeof before === 'undefined' && document.querySelector('#root > *') && 'new'`),
+    'new',
+  );
+  assert.equal(await qor.evaluate('qorApi.getSettings().then(({ appearance }) => appearance.schemaVersion)'), 3);
+  qor.command('Page.crash').catch(() => {});
+  await qor.logged('render-process-gone reload suppressed to avoid crash loop');
 });
