@@ -1,3 +1,4 @@
+import { canCheckpointWrite, runWithCodeCheckpoint } from '../checkpoints/turn-scope.ts';
 import type { BootstrapContext } from '../composition/service-map.ts';
 import type { ConversationLoopDeps } from '../conversation/contracts.ts';
 import type { ToolExecuteOptions, ToolExecutorPort } from '../conversation/tool-ports.ts';
@@ -35,6 +36,8 @@ export function startToolExecution(context: BootstrapContext): ToolExecutionServ
     ...(auditLogger && { auditLogger }),
     readsAreConfined: () => readPermissionSettings().permissions.blockReadsOutsideWorkingDirectories,
     openDirectoryForGood,
+    canCheckpointWrite,
+    runWithCodeCheckpoint,
   };
   return {
     hookRunner,

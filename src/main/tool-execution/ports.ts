@@ -113,7 +113,7 @@ export interface GateOfCalls {
   requestAndWait(request: ApprovalRequest): Promise<ApprovalDecision>;
   /** Whether the change of the policy was the one that this very answer made. */
   allowsPolicyTransition?(decision: ApprovalDecision, before: string, after: string): boolean;
-  consumeBrowserSiteChoice?(decision: ApprovalDecision, sessionId: string, url: string): BrowserSiteChoice | undefined;
+  consumeBrowserSiteChoice?(decision: ApprovalDecision, sessionId: string, site: string): BrowserSiteChoice | undefined;
   recordApprovedDirectoryMutation?(
     decision: ApprovalDecision,
     change: { scope: string; directory: string; from: readonly string[]; to: readonly string[] },
