@@ -201,6 +201,9 @@ class ToolRound {
     this.#answered.add(call.id);
     const { loop, signal, usage, toolCalls } = this.#turn;
     const { content, is_error: isError, durationMs, image } = result;
+    // A call that was given back for its reasons and then refused has begun, and nobody else ends it.
+    const running = this.#running.get(call.id);
+    if (running) this.#ended(running.name, content, isError, running.meta, undefined, durationMs);
     const tool = loop.toolRegistry.findByName(call.name);
     const cancelled = result.cancelled ?? (isError && signal.aborted);
     const instructions = attachProjectAgentsContext(this.#turn, call, result);

@@ -351,3 +351,27 @@ test('a denied call can be run again, and is then asked about anew', async () =>
   assert.equal(host.questions.length, 3);
   assert.deepEqual(host.questions[2]?.allowedChoices, ['allow-once', 'deny-once']);
 });
+
+test('what the reviewer allowed comes before the user when automatic answers are paused meanwhile', async () => {
+  using host = startExecutor([note], { answer: 'allow-once' });
+  host.manager.setMode('auto');
+  const reviews: string[] = [];
+  Object.assign(host.manager, {
+    async dispatchReviewer() {
+      const judge = { judged: false, skip: 'judge-off' } as const;
+      return { verdict: { level: 'low', reason: 'fine' }, outcome: 'fresh', cacheReason: 'miss-not-found', judge };
+    },
+  });
+  const callbacks = { onPermissionReview: ({ status }: { status: string }) => void reviews.push(status) };
+  assert.equal((await host.run('note', {}, { callbacks })).content, 'note ran');
+  assert.deepEqual([reviews, host.questions.length], [['reviewing', 'auto_approved'], 0]);
+
+  const resolve = host.manager.resolveReviewedPermission.bind(host.manager);
+  host.manager.resolveReviewedPermission = (...review) => {
+    const decision = resolve(...review);
+    host.manager.getAutomatedApprovalPauseReason = () => 'total';
+    return decision;
+  };
+  assert.equal((await host.run('note', {}, { callbacks })).content, 'note ran');
+  assert.match(host.questions[0]?.reason ?? '', /Automated approval is paused/);
+});
