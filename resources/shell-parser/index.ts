@@ -72,7 +72,8 @@ class Conversion {
             End: { Offset: foreign.End!().Offset() },
           }
         : {};
-    if (COUNTED.test(node.Type ?? '') && ++this.totalTokens > this.#budget) throw new Refusal('token budget exceeded');
+    if (COUNTED.test(node.Type ?? '') && ++this.totalTokens > this.#budget)
+      throw new Refusal('Shell analysis total token limit exceeded');
     const kind =
       node.Type ?? (foreign.With !== undefined ? 'Replace' : foreign.Word !== undefined ? 'Expansion' : 'Slice');
     for (const name of convertedFields[kind] ?? []) {

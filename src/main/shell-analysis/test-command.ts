@@ -118,8 +118,9 @@ class TestReader {
   }
 
   #compareNumbers(left: Operand, operator: string, right: Operand): TestStatus {
+    if (left.value === undefined || right.value === undefined) return 'unknown';
     const [a, b] = [left, right].map((operand) => {
-      const isNumber = /^[ \t]*[+-]?\d+[ \t]*$/.test(operand.value ?? '');
+      const isNumber = /^[ \t]*[+-]?\d+[ \t]*$/.test(operand.value!);
       if (isNumber && !/^\s*[+-]?0\d/.test(operand.value!)) return BigInt(operand.value!.trim().replace('+', ''));
       // between double brackets, what is no number is an expression
       if (this.#form === 'double-bracket') throw new UnreadableTest('unproven arithmetic test operand', operand);
