@@ -2,9 +2,11 @@ import { canCheckpointWrite, runWithCodeCheckpoint } from '../checkpoints/turn-s
 import type { BootstrapContext } from '../composition/service-map.ts';
 import type { ConversationLoopDeps } from '../conversation/contracts.ts';
 import type { ToolExecuteOptions, ToolExecutorPort } from '../conversation/tool-ports.ts';
+import { hostEvidence } from '../permissions/evidence/host-evidence.ts';
 import { readPermissionSettings } from '../permissions/settings/permission-settings.ts';
 import { updatePermissionSettings } from '../permissions/settings/reviewer-settings.ts';
 import type { ToolOutputCaptureHandle } from '../sessions/contracts.ts';
+import { sensitiveFilePattern } from '../shell-analysis/paths/file-admission.ts';
 import type { ExecuteOptions, ToolUse } from './contracts.ts';
 import { HookRunner } from './in-process-hooks.ts';
 import type { GateOfCalls, PermissionsOfCalls, ToolExecutorServices } from './ports.ts';
@@ -36,6 +38,8 @@ export function startToolExecution(context: BootstrapContext): ToolExecutionServ
     ...(auditLogger && { auditLogger }),
     readsAreConfined: () => readPermissionSettings().permissions.blockReadsOutsideWorkingDirectories,
     openDirectoryForGood,
+    screenUrl: (url, allowPrivateNetwork) => hostEvidence.screenUrl?.(url, allowPrivateNetwork),
+    sensitivePatternNear: (path) => sensitiveFilePattern(path) ?? undefined,
     canCheckpointWrite,
     runWithCodeCheckpoint,
   };
