@@ -13,6 +13,7 @@ export interface BrowserOptions {
   headless: boolean;
   hostRules: string[];
   extraArguments?: readonly string[];
+  theme?: 'system' | 'dark' | 'light';
 }
 
 export interface BrowserEnd {
@@ -44,7 +45,7 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
   const child = spawn(options.executable, browserArguments(options), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     detached: process.platform !== 'win32', // Ctrl+C in a terminal reaches the application alone, which ends in order
-    env: { ...process.env, ...withoutWindowButtons(options.profilePath) },
+    env: { ...process.env, ...ownDesktopSettings(options) },
   });
   const client = new ProtocolClient(child.stdio[4] as Readable, child.stdio[3] as Writable);
   const ended = endOf(child, client);
@@ -108,9 +109,10 @@ function killGroup(child: ChildProcess): void {
   }
 }
 
-// On Linux the browser draws the desktop's window buttons even over a page that has its own. It takes their layout from
-// the GTK settings, so it gets the user's configuration folder with that one line changed.
-function withoutWindowButtons(profilePath: string): NodeJS.ProcessEnv {
+// On Linux the browser draws the desktop's window buttons even over a page that has its own, and a new window is white
+// until its page has painted, unless the desktop is dark. It takes both from the GTK settings, so it gets the user's
+// configuration folder with these lines changed.
+function ownDesktopSettings({ profilePath, theme = 'system' }: BrowserOptions): NodeJS.ProcessEnv {
   if (process.platform !== 'linux') return {};
   const real = process.env.XDG_CONFIG_HOME || path.join(homedir(), '.config');
   const own = path.join(profilePath, 'desktop-config');
@@ -119,13 +121,19 @@ function withoutWindowButtons(profilePath: string): NodeJS.ProcessEnv {
   mkdirSync(gtk, { recursive: true });
   linkEntries(real, own, 'gtk-3.0');
   linkEntries(path.join(real, 'gtk-3.0'), gtk, 'settings.ini');
-  let settings = '[Settings]\n';
+  const changed = {
+    'gtk-decoration-layout': ':',
+    ...(theme !== 'system' && { 'gtk-application-prefer-dark-theme': theme === 'dark' ? '1' : '0' }),
+  };
+  let lines = ['[Settings]'];
   try {
-    settings = readFileSync(path.join(real, 'gtk-3.0/settings.ini'), 'utf8').replace(/^gtk-decoration-layout.*$/gm, '');
+    lines = readFileSync(path.join(real, 'gtk-3.0/settings.ini'), 'utf8').trimEnd().split('\n');
   } catch {
     // the user has none
   }
-  writeFileSync(path.join(gtk, 'settings.ini'), `${settings.trimEnd()}\ngtk-decoration-layout=:\n`);
+  const kept = lines.filter((line) => !Object.keys(changed).some((name) => line.startsWith(name)));
+  const added = Object.entries(changed).map(([name, value]) => `${name}=${value}`);
+  writeFileSync(path.join(gtk, 'settings.ini'), `${[...kept, ...added].join('\n')}\n`);
   return { XDG_CONFIG_HOME: own };
 }
 

@@ -25,6 +25,8 @@ export interface EngineOptions {
   browser?: string;
   browserArguments?: readonly string[];
   icon?: string;
+  /** What new windows look like before their page has painted. */
+  theme?: 'system' | 'dark' | 'light';
   /** How guests name themselves, made from the browser's version. */
   guestUserAgent?: (engineVersion: string) => string;
 }
@@ -85,6 +87,7 @@ async function startOnce(options: EngineOptions, needs: EngineNeeds): Promise<En
     profilePath,
     headless: needs.headless,
     extraArguments: browserArguments,
+    theme: options.theme,
     hostRules: [`MAP ${DOCUMENT_HOST} 127.0.0.1:${documents.port}`, `MAP *.${INTERNAL_HOST} ~NOTFOUND`],
   });
   const ended = browser.ended.then(async (end) => {

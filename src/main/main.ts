@@ -5,6 +5,7 @@ import { createDesktopShell, type DesktopShell, type EngineEnd, type ShellOption
 import type { AppWindow } from '../desktop/types.ts';
 import { CodedError } from '../shared/coded-error.ts';
 import { isE2eTestRuntime } from '../shared/development-env-policy.ts';
+import { MAIN_WINDOW_HEIGHT, MAIN_WINDOW_WIDTH } from '../shared/shell-geometry.ts';
 import { bootstrapApplication } from './composition/bootstrap.ts';
 import { configureHostResources } from './composition/host-resources.ts';
 import { injectCorporateCa } from './corporate-ca/corporate-ca.ts';
@@ -31,7 +32,7 @@ import { showProviderSettingsStartupError } from './startup-launch/provider-sett
 import { appWindows, lastFocusedAppWindow, mainWindow, onAppWindowClosed } from './windows/app-windows.ts';
 import { configureAppZoom } from './windows/app-zoom.ts';
 import { CrashReload } from './windows/crash-reload.ts';
-import { readAppearanceFrom } from './windows/current-appearance.ts';
+import { currentAppearance, readAppearanceFrom } from './windows/current-appearance.ts';
 import { createDesktopWindows } from './windows/desktop-windows.ts';
 import { registerInitialAppearanceHandler } from './windows/initial-appearance.ts';
 import { createMainWindow, loadInterface, type MainWindowNeeds } from './windows/main-window.ts';
@@ -62,7 +63,9 @@ function prepareShell(): ShellOptions {
     scriptsPath: runtimeAssetPath('page'),
     name,
     version: APP_VERSION,
-    browserArguments,
+    // The first window then opens in its size, instead of taking it on afterwards.
+    browserArguments: [...browserArguments, `--window-size=${MAIN_WINDOW_WIDTH},${MAIN_WINDOW_HEIGHT}`],
+    theme: currentAppearance().mode,
   };
 }
 
