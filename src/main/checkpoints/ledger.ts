@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { OWNER_ONLY_FILE } from '../files/atomic-write.ts';
 import { sameFileIdentity } from '../files/file-identity.ts';
+import { retryTransient } from '../files/retry-transient.ts';
 import { createLogger } from '../logging/logger.ts';
 import { activeCheckpointTurns, foldPendingMarks, markCheckpointTurnUnavailable } from './active-turns.ts';
 import { isLoneRegularFile, isMissing, SAFE_READ } from './checkpoint-file.ts';
@@ -22,7 +23,6 @@ import {
   LEDGER_NAME,
   readCheckpointStorageText,
   removeCheckpointImage,
-  retryTransient,
   storeCheckpointImage,
   writeCheckpointStorage,
 } from './storage.ts';

@@ -3,6 +3,7 @@ import { open, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { childAliveSessions } from '../conversation/sub-agents/child-alive-sessions.ts';
+import { retryTransient } from '../files/retry-transient.ts';
 import { createLogger } from '../logging/logger.ts';
 import { ensureFileAccess } from '../shell-analysis/paths/file-admission.ts';
 import { activeTurnsOf } from './active-turns.ts';
@@ -11,7 +12,7 @@ import type { CodeCheckpointChange, CodeCheckpointTurn } from './ledger-format.t
 import { withLedgerLock } from './ledger-lock.ts';
 import { loadCheckpointLedger, writeCheckpointLedger } from './ledger.ts';
 import type { CheckpointScope } from './review.ts';
-import { checkpointFolder, loadCheckpointImage, retryTransient } from './storage.ts';
+import { checkpointFolder, loadCheckpointImage } from './storage.ts';
 
 const log = createLogger('code-checkpoints');
 

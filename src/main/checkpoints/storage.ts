@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import type { BigIntStats } from 'node:fs';
 import { lstat, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { isCommittedWriteError, OWNER_ONLY_FILE, writeUtf8FileAtomic } from '../files/atomic-write.ts';
+import { retryTransient } from '../files/retry-transient.ts';
 import { qorHome } from '../home/qor-home.ts';
 import { createLogger } from '../logging/logger.ts';
 import { checkpointContentHash, isLoneRegularFile, readUpTo, SAFE_READ } from './checkpoint-file.ts';
@@ -20,22 +20,6 @@ export const LEDGER_NAME = 'ledger.json';
 
 /** The file is there and is not one that this host wrote. */
 export class CheckpointStorageError extends Error {}
-
-const TRANSIENT = new Set(['EBUSY', 'EMFILE', 'ENFILE', 'EAGAIN', ...(process.platform === 'win32' ? ['EPERM'] : [])]);
-const RETRY_DELAYS_MS = [20, 100, 300];
-
-/** Another program may hold a file for a moment. */
-export async function retryTransient<T>(run: () => Promise<T>): Promise<T> {
-  for (const pause of RETRY_DELAYS_MS) {
-    try {
-      return await run();
-    } catch (error) {
-      if (!TRANSIENT.has((error as NodeJS.ErrnoException).code ?? '')) throw error;
-      await delay(pause);
-    }
-  }
-  return run();
-}
 
 export function isOwnStorageFile(status: BigIntStats): boolean {
   if (!isLoneRegularFile(status)) return false;

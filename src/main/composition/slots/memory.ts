@@ -1,5 +1,6 @@
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import type { SessionStoreName } from '../../../shared/session-rows.ts';
+import { releaseSessionCheckpoints } from '../../checkpoints/turn-scope.ts';
 import { AgentsDocMergeService } from '../../conversation/prompt/agents-doc-merge.ts';
 import { wireBindingRules } from '../../conversation/sub-agents/wire-binding.ts';
 import { registerShutdownCleanup } from '../../lifecycle/shutdown-state.ts';
@@ -13,6 +14,7 @@ import { SessionFolders } from '../../sessions/session-folders.ts';
 import { goalsInMetadata, SessionGoalStore } from '../../sessions/session-goals.ts';
 import { SessionStore } from '../../sessions/session-store.ts';
 import { StarredStore } from '../../sessions/starred-store.ts';
+import { forgetReadFiles } from '../../tools/read-ledger.ts';
 import type { CompositionModule } from '../module.ts';
 
 declare module '../service-map.ts' {
@@ -32,10 +34,14 @@ const log = createLogger('sessions');
 export const memory: CompositionModule = {
   name: 'memory',
   boot(context) {
-    const managerOf = (name: SessionStoreName, releaseSession?: (sessionId: string) => void): MemoryManager => ({
+    const managerOf = (name: SessionStoreName, forget?: (sessionId: string) => void): MemoryManager => ({
       sessions: new SessionStore({
         name,
-        releaseSession,
+        async releaseSession(sessionId) {
+          forget?.(sessionId);
+          forgetReadFiles(sessionId);
+          await releaseSessionCheckpoints(sessionId);
+        },
         ...(name === 'subagent' && { wireBinding: wireBindingRules }),
         artifacts: new SessionArtifactFiles(new SessionFolders(name)),
         createSearch: (store) => new SessionSearchRows(store),

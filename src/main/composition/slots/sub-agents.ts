@@ -1,14 +1,10 @@
-import { CHANNELS } from '../../../contract/app-contract.ts';
-import type { AgentSpawnFrame } from '../../../shared/agent-spawn-frame.ts';
 import type {
   AgentMessageBusPort,
   ParentDirectiveMailboxPort,
   ParentMessageBusPort,
 } from '../../conversation/sub-agents/message-ports.ts';
 import { SubAgentRunner } from '../../conversation/sub-agents/sub-agent-runner.ts';
-import { registerAgentTools } from '../../conversation/sub-agents/tools/register-agent-tools.ts';
 import { offerOpenConversations } from '../../ipc/chat/open-conversations.ts';
-import { emit } from '../../ipc/handle.ts';
 import type { CompositionModule } from '../module.ts';
 import { need } from '../service-map.ts';
 
@@ -17,7 +13,6 @@ declare module '../service-map.ts' {
     /** Conversations are built before it and ask for it later. */
     subAgentRunnerRef: { fn?: SubAgentRunner };
     getSubAgentRunner: () => SubAgentRunner | undefined;
-    emitAgentSpawn: (frame: AgentSpawnFrame) => void;
   }
 }
 
@@ -32,15 +27,13 @@ interface LaterServices {
 export const subAgents: CompositionModule = {
   name: 'sub-agents',
   boot(context) {
-    const { conversationLoop, subAgentMemoryManager, systemPromptBuilder, findLoopBySessionId, agentProfileStore } =
-      need(
-        context,
-        'conversationLoop',
-        'subAgentMemoryManager',
-        'systemPromptBuilder',
-        'findLoopBySessionId',
-        'agentProfileStore',
-      );
+    const { conversationLoop, subAgentMemoryManager, systemPromptBuilder, findLoopBySessionId } = need(
+      context,
+      'conversationLoop',
+      'subAgentMemoryManager',
+      'systemPromptBuilder',
+      'findLoopBySessionId',
+    );
     const later = context as LaterServices;
     const { toolRegistry } = conversationLoop;
     const runner = new SubAgentRunner({
@@ -61,10 +54,7 @@ export const subAgents: CompositionModule = {
       },
     });
     offerOpenConversations(() => runner.openConversations());
-    const emitAgentSpawn = (frame: AgentSpawnFrame) =>
-      emit(context.desktop?.getAppWindows(), CHANNELS.agentSpawn.event, frame);
-    registerAgentTools(toolRegistry, { getRunner: () => runner, emit: emitAgentSpawn, agentProfileStore });
-    return { subAgentRunnerRef: { fn: runner }, emitAgentSpawn };
+    return { subAgentRunnerRef: { fn: runner } };
   },
   services: (context) => ({ getSubAgentRunner: () => context.subAgentRunnerRef?.fn }),
 };

@@ -38,7 +38,10 @@ async function startWithChanges(read: (path: string) => Partial<ToolUseResult> =
       const files = [{ ...file, countsKnown: true, referenceable: true, hunks }];
       return { ok: true, review: { sessionId, turnId, workspaceRoot: scope().cwd, files } };
     },
-    fileReadEvidence: { clear: () => readFiles.clear(), get: () => (readFiles.size > 0 ? { sha256: 'x' } : undefined) },
+    fileReadEvidence: {
+      clear: async () => readFiles.clear(),
+      get: async () => (readFiles.size > 0 ? { sha256: 'x' } : undefined),
+    },
   };
   const chat = await startChat({ text: 'Changed.' }, { deps });
   chat.loop.sessionProjectRoot = chat.home;

@@ -18,8 +18,8 @@ declare module '../contracts.ts' {
     reviewTurnChanges?: ReviewTurnChanges;
     /** What the file tools have read in a session, so that nobody changes what the agent has not seen. */
     fileReadEvidence?: {
-      get(sessionId: string, file: FileIdentity): { sha256: string | null } | undefined;
-      clear(sessionId: string, file: FileIdentity): void;
+      get(sessionId: string, path: string): Promise<{ sha256: string | null } | undefined>;
+      clear(sessionId: string, path: string): Promise<void>;
     };
   }
 }
@@ -111,7 +111,7 @@ class ReferencedChanges {
     const { sessionId, cwd } = this.#start;
     const file = resolve(cwd, path);
     const identity = await this.#identityOf(file);
-    deps.fileReadEvidence?.clear(sessionId, identity);
+    await deps.fileReadEvidence?.clear(sessionId, file);
     const limit = Math.min(endLine - startLine + 1, FILE_REFERENCE_LIMITS.maxDiffLines);
     const [result] = await toolExecutor.executeAll(
       [{ id: randomUUID(), name: 'read_file', input: { path, offset: startLine - 1, limit } }],
@@ -125,7 +125,8 @@ class ReferencedChanges {
     this.#requireCurrent();
     if (!result || result.is_error || result.authorizationRequired) throw new CodedError('file-reference-read-denied');
     const isSame = sameFileIdentity(identity, await this.#identityOf(file));
-    if (!isSame || !deps.fileReadEvidence?.get(sessionId, identity)?.sha256) {
+    const read = await deps.fileReadEvidence?.get(sessionId, file);
+    if (!isSame || !read?.sha256) {
       throw new CodedError('file-reference-read-unverified');
     }
   }

@@ -3,9 +3,9 @@ import { test } from 'node:test';
 import type { AgentSpawnFrame } from '../../../../shared/agent-spawn-frame.ts';
 import { attachLogTarget } from '../../../logging/logger.ts';
 import { AgentProfileStore } from '../../prompt/agent-profile-store.ts';
-import { calls, registryOf, startRunner } from '../sub-agents.fixture.ts';
+import { calls, startRunner } from '../sub-agents.fixture.ts';
 import type { AgentToolContext } from './agent-tool.ts';
-import { createAgentTools, registerAgentTools } from './register-agent-tools.ts';
+import { createAgentTools } from './agent-tools.ts';
 import { subAgentResultText } from './result-text.ts';
 
 attachLogTarget({ write: () => {} });
@@ -27,7 +27,7 @@ async function startTools(...args: Parameters<typeof startRunner>) {
   const ended = Promise.withResolvers<AgentSpawnFrame>();
   const needs = {
     getRunner: () => started.runner,
-    emit(frame: AgentSpawnFrame) {
+    emit: (frame: AgentSpawnFrame) => {
       frames.push(frame);
       if (frame.type === 'done') ended.resolve(frame);
     },
@@ -111,13 +111,12 @@ test('what an agent asks for in the wrong way or place is refused', async (t) =>
   }
 });
 
-test('a registry gets the tools that it does not have', async (t) => {
+test('a host offers what it has the services for', async (t) => {
   const { needs } = await startTools(t, { text: '' });
-  const added: string[] = [];
-  const known = { name: 'agent_status', description: '', source: 'builtin', category: 'read' };
-  const registerBatch = (tools: readonly { name: string }[]) => added.push(...tools.map(({ name }) => name));
-  registerAgentTools({ ...registryOf([known]), registerBatch }, needs);
-  assert.deepEqual(added, ['agent_spawn', 'agent_interrupt', 'agent_guide', 'agent_list']);
+  const { getRunner, emit, agentProfileStore } = needs;
+  const names = (some: Parameters<typeof createAgentTools>[0]) => createAgentTools(some).map(({ name }) => name);
+  assert.deepEqual(names({ getRunner, agentProfileStore }), ['agent_list']);
+  assert.deepEqual(names({ getRunner, emit }), ['agent_spawn', 'agent_status', 'agent_interrupt', 'agent_guide']);
 });
 
 test('the text for a parent says what is asked of it', () => {

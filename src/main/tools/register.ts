@@ -1,0 +1,34 @@
+import type { AgentSpawnFrame } from '../../shared/agent-spawn-frame.ts';
+import type { AgentProfileStore } from '../conversation/prompt/agent-profile-store.ts';
+import type { SubAgentRunner } from '../conversation/sub-agents/sub-agent-runner.ts';
+import { createAgentTools } from '../conversation/sub-agents/tools/agent-tools.ts';
+import type { ToolRecordView } from '../conversation/tool-ports.ts';
+import type { SettingsService } from '../settings/settings-service.ts';
+import type { ToolRegistry } from '../tool-execution/tool-registry.ts';
+
+/**
+ * The services behind the host's tools. Those that a host lacks are absent, and their tools with them. Whoever brings a
+ * tool adds here what it needs, and below its row. An accessor is asked at each call, so its service may come later.
+ */
+export interface BuiltinToolDeps {
+  readonly getSubAgentRunner?: () => SubAgentRunner | null | undefined;
+  readonly emitAgentSpawn?: (frame: AgentSpawnFrame) => void;
+  readonly agentProfileStore?: AgentProfileStore;
+}
+
+type Rows = (deps: BuiltinToolDeps, settingsService: SettingsService) => readonly ToolRecordView[];
+
+/** In the order in which a model is offered them. */
+const BUILTIN_TOOLS: readonly Rows[] = [
+  ({ getSubAgentRunner: getRunner, emitAgentSpawn: emit, agentProfileStore }) =>
+    createAgentTools({ getRunner, emit, agentProfileStore }),
+];
+
+/** Adds the tools through which an agent does more than work on files. The language must be known by then. */
+export function registerBuiltinTools(
+  registry: Pick<ToolRegistry, 'registerBatch'>,
+  settingsService: SettingsService,
+  deps: BuiltinToolDeps,
+): void {
+  registry.registerBatch(BUILTIN_TOOLS.flatMap((rows) => rows(deps, settingsService)));
+}
