@@ -31,6 +31,11 @@ export function commandArithmeticEvaluation(command: ShellCommandStatement): str
     const reason = wordArithmeticEvaluation(word);
     if (reason) return reason;
   }
+  return comparisonArithmetic(command);
+}
+
+/** The comparisons of numbers between double brackets. */
+export function comparisonArithmetic(command: ShellCommandStatement): string | null {
   if (command.testForm !== 'double-bracket') return null;
   for (const [index, word] of command.words.entries()) {
     const operator = wordStaticValue(word) ?? '';

@@ -75,7 +75,8 @@ function shellSlots(argv: readonly string[]): OperandSlots {
   const slots: OperandSlots = { ...noFindings(), nonPathIndices: new Set(options), programIndices: new Set() };
   if (program !== undefined) {
     slots.programIndices!.add(program);
-    slots.nonPathIndices.add(program);
+    // what follows are arguments of the text, and the text is looked into
+    for (let index = program; index < argv.length; index++) slots.nonPathIndices.add(index);
   }
   return slots;
 }

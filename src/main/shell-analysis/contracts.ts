@@ -94,6 +94,8 @@ export interface ShellWalkOptions {
   environment: Readonly<Record<string, string | undefined>>;
   /** POSIX paths of a guest: they are taken as they stand where this host has no such name. */
   guestPosixPaths?: boolean;
+  /** The shell that will run the text writes `\u` escapes in UTF-8. */
+  unicodeEscapes?: boolean;
 }
 
 /** What the walk knows at one simple command. */

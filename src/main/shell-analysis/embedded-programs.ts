@@ -44,7 +44,9 @@ export function findEmbeddedPrograms(
   if (texts && !isShellProgram(name)) {
     const { nestedCommands } = commandOperandSlots(texts);
     if (nestedCommands.length > 0) {
-      return nestedCommands.map(({ value, index }) => ({ text: value, dialect: 'posix', index }));
+      // what a trap runs, this shell runs
+      const runner = name === 'trap' && dialect !== 'powershell' ? dialect : 'posix';
+      return nestedCommands.map(({ value, index }) => ({ text: value, dialect: runner, index }));
     }
   }
   return findInInterpreter(argv, name, stdinProgram);

@@ -41,6 +41,7 @@ function optionValueCandidates(option: string): string[] {
     const equals = option.indexOf('=');
     return equals < 0 ? [] : [option.slice(equals + 1)].filter(Boolean);
   }
+  if (/^-\d+$/.test(option)) return []; // a count
   const letters = /^-([A-Za-z\d]*)/.exec(option)![1]!.length;
   const last = Math.min(letters + 1, option.length - 1, MAX_CLUSTER);
   return Array.from({ length: Math.max(0, last - 1) }, (_, i) => option.slice(i + 2));

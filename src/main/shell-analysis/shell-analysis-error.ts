@@ -15,7 +15,7 @@ export class ShellAnalysisError extends Error {
 
 export const NESTED_PREFIX = 'nested command cannot be analyzed: ';
 
-export function isAnalysisLimitError(error: unknown): error is Error {
+export function isAnalysisLimitError(error: unknown): boolean {
   if (!(error instanceof Error)) return false;
   let reason = error.message;
   while (reason.startsWith(NESTED_PREFIX)) reason = reason.slice(NESTED_PREFIX.length);
