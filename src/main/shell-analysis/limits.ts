@@ -53,10 +53,14 @@ export const SOURCE_LIMIT_REASON = 'Shell analysis source limit exceeded';
 export const EXPANSION_LIMIT_REASON = 'Shell analysis expansion limit exceeded';
 export const WORK_LIMIT_REASON = 'Shell analysis work limit exceeded';
 
+/** Where it does not matter which limit it was. */
+export const ANALYSIS_LIMIT_REASON = 'Shell analysis limit exceeded';
+
 export const ANALYSIS_LIMIT_REASONS: ReadonlySet<string> = new Set([
   ...Object.values(WALK_LIMIT_REASONS),
   TOKEN_LIMIT_REASON,
   SOURCE_LIMIT_REASON,
   EXPANSION_LIMIT_REASON,
   WORK_LIMIT_REASON,
+  ANALYSIS_LIMIT_REASON,
 ]);

@@ -19,12 +19,14 @@ function fileAddressPath(address: string): string[] {
   return [process.platform === 'win32' ? decoded.replace(/^\/(?=[A-Za-z]:)/, '') : decoded];
 }
 
+/** curl makes several addresses of one with brackets or braces, and one of them may be a file. */
+export const mayHideFileAddress = (word: string): boolean =>
+  /[[{]/.test(/^file:/i.test(word) ? word : word.slice(0, Math.max(word.indexOf('://'), 0)));
+
 export function operandPathCandidates(operand: string, optionsCarryValues: boolean, commandName: string): string[] {
   if (commandName === 'curl' || commandName === 'wget') {
     if (/^file:/i.test(operand)) return commandName === 'curl' ? fileAddressPath(operand) : [];
-    const scheme = operand.indexOf('://');
-    // curl makes several addresses of one, and one of them may be a file
-    if (commandName === 'curl' && /[[{]/.test(operand.slice(0, Math.max(scheme, 0)))) refuse(`address: ${operand}`);
+    if (commandName === 'curl' && mayHideFileAddress(operand)) refuse(`address: ${operand}`);
     if (/^[a-z][a-z\d+.-]*:\/\//i.test(operand)) return [];
   }
   if (operand === '-' && STREAMS.has(commandName)) return [];

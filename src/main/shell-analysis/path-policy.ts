@@ -136,6 +136,9 @@ export const sensitiveLocations: readonly SensitiveLocation[] = [
   ...['etc/shadow', 'etc/gshadow'].map((place) => location('root', place, 'file')),
 ];
 
+/** A path that the conversation may read although it lies in the application's own folder. */
+export const isSessionReadPath = (_canonical: string): boolean => false;
+
 export const applicationHome = (): string => canonicalizePolicyPath(qorHome());
 
 /** A search that begins here passes places of secrets. */

@@ -3,6 +3,7 @@
 import { UNPROVEN_ARGV, type VerifiedArgvProof } from './argv-proof.ts';
 import { type CommandGrammar, posixCommandGrammars, powerShellCmdletGrammars } from './command-grammars.ts';
 import type { StaticArgv } from './contracts.ts';
+import { mayHideFileAddress } from './operand-paths.ts';
 import { checkPowerShellArguments } from './powershell-invocation.ts';
 import { canonicalPowerShellName, isNativePowerShellProgram } from './powershell-names.ts';
 import { shellBuiltins } from './shell-builtins.ts';
@@ -118,6 +119,7 @@ export class ArgvResolver {
       const payloadIndexes = [...this.#argv.keys()].slice(index + 1);
       return { kind: 'literal-evaluation', payloadIndexes, changesState: false };
     }
+    if (program === 'curl' && this.#argv.some((word) => mayHideFileAddress(word ?? ''))) return undefined;
     const grammar = posixCommandGrammars[program];
     if (!grammar || !this.matchesOptions(index + 1, grammar, false)) return undefined;
     return { kind: 'static-complete', changesState: grammar.changesState ?? false };
