@@ -90,6 +90,16 @@ const rows: [string, CommandOptionSpec][] = [
       pathValueOptions: set('-t --target-directory'),
     },
   ],
+  [
+    'gh glab',
+    {
+      valueOptions: set(
+        `-t --title -b --body -d --description -m --message -n --notes -l --label -a --assignee -r --reviewer -s --search
+         --json --jq -q --template --head --base -B -H --milestone`,
+      ),
+      pathValueOptions: set('-F --body-file --notes-file'),
+    },
+  ],
   ['tee', {}],
   ['shuf', { pathValueOptions: set('-o --output') }],
   ['make', { pathValueOptions: set('-C --directory -f --file') }],

@@ -187,6 +187,7 @@ export interface StaticFloorResult {
 export interface FloorSideFacts {
   network: boolean;
   readsPath: boolean;
+  changesState: boolean;
 }
 
 /** A Bash text that was parsed once, with what later questions about it found out. */

@@ -298,6 +298,7 @@ class PathCheck implements ShellExecutionVisitor {
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException;
       if (!code) throw error;
+      if (code === 'ENAMETOOLONG') return undefined; // prose: no file can have such a name
       return this.#unresolvable(code, target, base, candidate, effect);
     }
   }

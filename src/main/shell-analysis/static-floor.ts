@@ -58,10 +58,11 @@ const sideFacts = new WeakMap<StaticFloorResult, FloorSideFacts>();
 
 /** What travels with a result to the analysis around it. */
 export const floorSideFacts = (result: StaticFloorResult): FloorSideFacts =>
-  sideFacts.get(result) ?? { network: false, readsPath: false };
+  sideFacts.get(result) ?? { network: false, readsPath: false, changesState: true };
 
-export function withSideFacts(result: StaticFloorResult, facts: FloorSideFacts): StaticFloorResult {
-  sideFacts.set(result, { network: facts.network, readsPath: facts.readsPath });
+export function withSideFacts(result: StaticFloorResult, facts: Partial<FloorSideFacts>): StaticFloorResult {
+  const { network = false, readsPath = false, changesState = false } = facts;
+  sideFacts.set(result, { network, readsPath, changesState });
   return result;
 }
 
@@ -246,7 +247,7 @@ class FloorWalk {
     if (sends) facts.exfiltration ??= 'scripted transfer from a file';
   }
 
-  #embedded(statement: ShellCommandStatement, facts: FloorFacts): FloorSideFacts {
+  #embedded(statement: ShellCommandStatement, facts: FloorFacts): Pick<FloorSideFacts, 'network' | 'readsPath'> {
     const effective = stripCommandWrappers(statement.words, statement.assignments);
     const words = effective.unsupported ? statement.words : effective.words;
     const input = statement.redirects.findLast(

@@ -63,7 +63,8 @@ export interface EvidenceSources {
     ...rules: readonly (readonly StoredPermissionRule[])[]
   ): RuleVerdict;
   matchShellRules?(call: ShellCall, ...rules: readonly (readonly StoredPermissionRule[])[]): ShellRuleVerdict;
-  inspectShell?(call: ShellCall): ShellFindings;
+  /** Nothing for a shell that this host cannot read. */
+  inspectShell?(call: ShellCall): ShellFindings | undefined;
   /** The file holds what only its owner should read. */
   isSecretFile?(canonicalPath: string): boolean;
   /** What the user answered earlier about this very call, as far as it forbids or questions it. */

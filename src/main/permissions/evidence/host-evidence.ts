@@ -1,3 +1,4 @@
+import { inspectBashCommand } from '../../shell-analysis/host-shell-checks.ts';
 import { screenUrlEgress } from '../../shell-analysis/url-egress.ts';
 import { isSensitivePath } from '../../workspace/sensitive-paths.ts';
 import type { EvidenceSources } from './evidence-sources.ts';
@@ -7,6 +8,7 @@ import { rememberedDenial } from './remembered-denial.ts';
 export const hostEvidence: EvidenceSources = {
   rememberedDenial,
   isSecretFile: isSensitivePath,
+  inspectShell: ({ dialect, command, cwd }) => (dialect === 'bash' ? inspectBashCommand(command, cwd) : undefined),
   screenUrl(url, allowPrivateNetwork) {
     const screened = screenUrlEgress({ url, allowPrivateNetwork });
     return screened.outcome === 'screened' ? `The address may carry data out (${screened.signal}).` : undefined;

@@ -1,0 +1,50 @@
+// The judgements of command lines as this host asks for them, with its own settings and environment.
+import { readPermissionSettings } from '../permissions/settings/permission-settings.ts';
+import { isDestructiveCommandText } from './destructive-text.ts';
+import type { ShellPathViolation, ShellWalkOptions } from './contracts.ts';
+import { checkShellCommandPaths, collectShellCommandPaths } from './path-checks.ts';
+import { bashStaticFloor, floorSideFacts } from './static-floor.ts';
+
+/** Only what every child process is given for sure; any other variable counts as unknown. */
+const hostOptions = (): ShellWalkOptions => {
+  const { HOME, USER, LANG, TMPDIR } = process.env;
+  return { dialect: 'bash', environment: { HOME, USER, LANG, TMPDIR } };
+};
+
+/** The first path of a command that is not open to it. */
+export function checkCommandPaths(
+  command: string,
+  commandFolder: string,
+  root: string,
+  allowedDirectories: readonly string[],
+): ShellPathViolation | null {
+  const { blockReadsOutsideWorkingDirectories } = readPermissionSettings().permissions;
+  const blocksReads = blockReadsOutsideWorkingDirectories === true;
+  return checkShellCommandPaths(command, commandFolder, root, allowedDirectories, blocksReads, hostOptions());
+}
+
+/** Why not all paths of a command can be told from its words. */
+export const unresolvedRequirementKind = (command: string, cwd: string): ShellPathViolation['kind'] | undefined =>
+  collectShellCommandPaths(command, cwd, hostOptions()).unproven?.kind;
+
+export interface CommandFindings {
+  isProven: boolean;
+  isDestructive: boolean;
+  isReadOnly: boolean;
+  sensitivePath?: string;
+  exfiltration?: string;
+}
+
+/** What a decision about a Bash command needs to know of it. */
+export function inspectBashCommand(command: string, cwd: string): CommandFindings {
+  const floor = bashStaticFloor(command, cwd);
+  const isProven = floor.outcome === 'static-complete';
+  const { network, changesState } = floorSideFacts(floor);
+  return {
+    isProven,
+    isDestructive: isDestructiveCommandText(command),
+    isReadOnly: isProven && !network && !changesState,
+    ...(floor.sensitive && { sensitivePath: floor.sensitive }),
+    ...(floor.exfiltration && { exfiltration: floor.exfiltration }),
+  };
+}
