@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PermissionContext, ShellPlanEvidence } from '../contracts.ts';
 import { managerOf, PROJECT } from '../permission-manager.fixture.ts';
+import { hostEvidence } from './host-evidence.ts';
 import type { EvidenceSources, ShellFindings, ShellRuleVerdict } from './evidence-sources.ts';
 
 const confined: ShellPlanEvidence = {
@@ -126,3 +127,16 @@ test('what the user forbade for good is refused in every mode', () => {
   manager.setMode('allow');
   assert.equal(manager.checkDetailed('note', 'builtin', 'write', {}, {}).reason, 'never');
 });
+
+for (const [command, expected] of [
+  ['ls -la', 'allow read-only-shell'],
+  ['touch x', 'ask shell-approval'],
+  ['cat ~/.ssh/id_rsa', 'ask secret-read'],
+] as const) {
+  test(`the host's own analysis in the strictest mode: ${command}`, () => {
+    const manager = managerOf({ evidence: { ...hostEvidence, rememberedDenial: undefined } });
+    const context = { projectRulesCwd: PROJECT, hostShellExecutionPlan: confined };
+    const { decision, reasonCode } = manager.checkDetailed('bash', 'builtin', 'shell', { command }, context);
+    assert.equal(`${decision} ${reasonCode}`, expected);
+  });
+}
