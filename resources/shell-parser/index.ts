@@ -4,6 +4,7 @@
 import { createRequire } from 'node:module';
 import { hasBraceExpansion } from './brace-words.ts';
 import { decodeEscapedString } from './escaped-strings.ts';
+import { EXPANSION_LIMIT_REASON, MAX_EXPANSIONS, TOKEN_LIMIT_REASON } from './limits.ts';
 import { misreadAdvice } from './misreadings.ts';
 import { convertedFields, operators } from './syntax-tables.ts';
 import { literalText, nodesOf, type ParserNode } from './syntax-tree.ts';
@@ -31,7 +32,6 @@ export interface ParserOptions {
 
 const COUNTED =
   /^(?:Word|Redirect|BinaryCmd|Subshell|Block|FuncDecl|ParamExp|ArithmExp|CmdSubst|ProcSubst|ExtGlob|\w+Clause)$/;
-const MAX_EXPANSIONS = 2_000;
 
 class Refusal extends Error {}
 
@@ -72,8 +72,7 @@ class Conversion {
             End: { Offset: foreign.End!().Offset() },
           }
         : {};
-    if (COUNTED.test(node.Type ?? '') && ++this.totalTokens > this.#budget)
-      throw new Refusal('Shell analysis total token limit exceeded');
+    if (COUNTED.test(node.Type ?? '') && ++this.totalTokens > this.#budget) throw new Refusal(TOKEN_LIMIT_REASON);
     const kind =
       node.Type ?? (foreign.With !== undefined ? 'Replace' : foreign.Word !== undefined ? 'Expansion' : 'Slice');
     for (const name of convertedFields[kind] ?? []) {
@@ -151,7 +150,7 @@ export const runtime = {
 
   parse(text: string, options: ParserOptions = {}): string {
     if (countExpansions(text) > MAX_EXPANSIONS) {
-      return JSON.stringify({ error: 'Shell analysis expansion limit exceeded', totalTokens: 0 });
+      return JSON.stringify({ error: EXPANSION_LIMIT_REASON, totalTokens: 0 });
     }
     const bytes = Buffer.from(text);
     const conversion = new Conversion(bytes, options.totalTokens ?? Infinity);

@@ -2,6 +2,7 @@
 // other, and a module without code closes no circle.
 import type {
   ShellAssignment,
+  ShellCommandAnalysis,
   ShellCommandStatement,
   ShellDialect,
   ShellRedirect,
@@ -193,9 +194,7 @@ export interface FloorSideFacts {
 /** A Bash text that was parsed once, with what later questions about it found out. */
 export interface PreparedShellCommand {
   command: string;
-  analysis: import('./command-model.ts').ShellCommandAnalysis;
+  analysis: ShellCommandAnalysis;
   facts: Map<string, unknown>;
   parserError?: unknown;
 }
-
-export type { ShellStatement };

@@ -1,13 +1,15 @@
 // Every number that ends an analysis, and the words in which it ends. A limit never allows anything: the command is
 // refused, or the user is asked.
 
+import { EXPANSION_LIMIT_REASON, TOKEN_LIMIT_REASON } from '../../../resources/shell-parser/limits.ts';
+
+export { TOKEN_LIMIT_REASON };
+
 /** What one call of the parser may take in and give back. */
 export const PARSER_LIMITS = {
   sourceBytes: 64 * 1024,
   outputBytes: 8 * 1024 * 1024,
   nodes: 20_000,
-  /** "$" and backquotes outside single quotes: each can become a tree of its own. */
-  expansions: 2_000,
 } as const;
 
 /** One root text and every program nested in it share these. */
@@ -37,7 +39,6 @@ export const SHELL_LITERAL_LIMITS = {
   heredocDataBytes: 32 * 1024,
 } as const;
 
-export const TOKEN_LIMIT_REASON = 'Shell analysis total token limit exceeded';
 export const LITERAL_LENGTH_REASON = 'literal command length limit exceeded';
 export const RUNTIME_EVALUATION_REASON = 'Shell command requires runtime evaluation';
 
@@ -50,7 +51,6 @@ export const WALK_LIMIT_REASONS = {
 } as const;
 
 export const SOURCE_LIMIT_REASON = 'Shell analysis source limit exceeded';
-export const EXPANSION_LIMIT_REASON = 'Shell analysis expansion limit exceeded';
 export const WORK_LIMIT_REASON = 'Shell analysis work limit exceeded';
 
 /** Where it does not matter which limit it was. */

@@ -23,11 +23,10 @@ import {
   createAdmissionMatcher,
   createCachedCanonicalizer,
   expandShellTildePaths,
-  holdsSensitiveLocation,
   resolveShellOperandPath,
 } from './path-policy.ts';
 import { validateSandboxPath } from './paths/file-admission.ts';
-import { recursiveReader, recursiveTraversalRefusal } from './recursive-traversal.ts';
+import { findSensitiveTraversal, recursiveTraversalRefusal } from './recursive-traversal.ts';
 import { isAnalysisLimitError, ShellAnalysisError } from './shell-analysis-error.ts';
 import { analyzeShellSource } from './shell-parser.ts';
 import { isStaticWord } from './shell-words.ts';
@@ -174,16 +173,10 @@ class PathCheck implements ShellExecutionVisitor {
 
   /** A search over a whole tree reads the secrets that lie in it. */
   #checkTraversal({ argv, cwd, original }: ShellCommandContext): void {
-    const guidance = recursiveReader(argv);
-    if (!guidance || cwd === null) return;
-    const operands = argv.slice(1).filter((word) => word !== undefined && !word.startsWith('-')) as string[];
-    const start = [cwd, ...operands].find((folder, index) => {
-      if (index === 0 && operands.some((operand) => /^[./~]/.test(operand))) return false;
-      return holdsSensitiveLocation(this.#canonicalize(path.resolve(cwd, folder)));
-    });
-    if (start === undefined) return;
-    const reason = recursiveTraversalRefusal(original.source.raw, guidance);
-    const violation: ShellPathViolation = { kind: 'sensitive-path', reason, path: path.resolve(cwd, start) };
+    const traversal = cwd === null ? undefined : findSensitiveTraversal(argv, cwd, this.#canonicalize);
+    if (!traversal) return;
+    const reason = recursiveTraversalRefusal(original.source.raw, traversal.guidance);
+    const violation: ShellPathViolation = { kind: 'sensitive-path', reason, path: traversal.folder };
     if (!this.#isCollecting) throw new ShellPathViolationError(violation);
     this.unproven ??= violation;
   }

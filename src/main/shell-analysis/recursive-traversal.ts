@@ -1,6 +1,10 @@
 // A command that walks a whole tree reaches files that nobody named. Where secrets lie below its start, it is refused.
+import path from 'node:path';
 import { t } from '../../i18n/runtime.ts';
+import { commandOperandSlots } from './command-operand-slots.ts';
+import { commandPaths } from './command-paths.ts';
 import type { StaticArgv } from './contracts.ts';
+import { holdsSensitiveLocation } from './path-policy.ts';
 import { aliasedProgramName } from './program-names.ts';
 
 export type TraversalGuidance = 'search' | 'find' | 'list' | 'copy' | 'archive';
@@ -61,4 +65,27 @@ export function recursiveReader(argv: StaticArgv): TraversalGuidance | undefined
     default:
       return undefined;
   }
+}
+
+export interface SensitiveTraversal {
+  guidance: TraversalGuidance;
+  folder: string;
+}
+
+/** A command that walks a tree in which secrets lie. */
+export function findSensitiveTraversal(
+  argv: StaticArgv,
+  cwd: string,
+  canonicalize: (target: string) => string,
+): SensitiveTraversal | undefined {
+  const guidance = recursiveReader(argv);
+  if (!guidance) return undefined;
+  const known = argv.map((word) => word ?? '');
+  const starts = commandPaths({ argv, known, slots: commandOperandSlots(known) })
+    .filter(({ index, value }) => value !== undefined && !known[index]!.startsWith('-'))
+    .map(({ value }) => value!);
+  const folder = (starts.length > 0 ? starts : ['.'])
+    .map((start) => path.resolve(cwd, start))
+    .find((start) => holdsSensitiveLocation(canonicalize(start)));
+  return folder === undefined ? undefined : { guidance, folder };
 }

@@ -44,6 +44,8 @@ for (const [command, expected] of [
   ['echo $(cat ~/.ssh/id_rsa)', 'secret'],
   ['for x in ~/.ssh/*; do cat $x; done', 'secret'],
   ['echo "unclosed ~/.ssh/id_rsa', 'secret'],
+  [`grep -r x ${homedir()}`, 'secret'],
+  ['grep -r x src', 'proven'],
   ['ls *', 'unproven'],
   ['curl -q http://x', 'proven'],
   ['curl -q "file:///etc/host[n-n]ame"', 'unproven'],

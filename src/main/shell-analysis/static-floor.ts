@@ -11,6 +11,7 @@ import { ANALYSIS_LIMIT_REASON, ANALYSIS_LIMITS, RUNTIME_EVALUATION_REASON } fro
 import { checkPowerShellArguments } from './powershell-invocation.ts';
 import { isOverLongCommand, prepareFloorCommand } from './prepared-command.ts';
 import { normalizedProgramName } from './program-names.ts';
+import { findSensitiveTraversal } from './recursive-traversal.ts';
 import { sensitiveTokenHit } from './sensitive-tokens.ts';
 import { isAnalysisLimitError, ShellAnalysisError } from './shell-analysis-error.ts';
 import { wordStaticValue } from './shell-words.ts';
@@ -211,6 +212,8 @@ class FloorWalk {
     for (const [index, word] of statement.words.entries()) {
       if (values[index] === undefined && !payload.has(index)) this.#word(word, facts);
     }
+    const traversal = findSensitiveTraversal(values, this.#cwd ?? process.cwd(), this.#context.canonicalize);
+    if (traversal) facts.sensitive ??= `${traversal.folder}/**`;
     const body = this.#embedded(statement, facts);
     const unresolvedBefore = this.#context.unresolvedPath;
     const heads = findCommandHeads(values, this.#context);
