@@ -25,6 +25,8 @@ interface HistoryState {
   readonly editBusy: boolean;
   /** Where the user may go back to. */
   readonly rewindTo: EntryRef<UserEntry> | undefined;
+  /** How often they went back: what was known of the latest turn is then old. */
+  readonly rewinds: number;
 }
 
 // What changes a conversation that was already held. The transcript follows the host, never a guess: what is refused
@@ -32,7 +34,7 @@ interface HistoryState {
 export class PaneHistory {
   readonly #needs: PaneHistoryNeeds;
   readonly #changed = new Emitter<void>();
-  #state: HistoryState = { editingEntryIdx: null, editBusy: false, rewindTo: undefined };
+  #state: HistoryState = { editingEntryIdx: null, editBusy: false, rewindTo: undefined, rewinds: 0 };
 
   readonly subscribe = this.#changed.event;
   readonly getSnapshot = (): HistoryState => this.#state;
@@ -96,6 +98,7 @@ export class PaneHistory {
     if (!answer.ok) onWarning(formatIpcError(answer.error, answer.message));
     // With "both" the files may be back although the conversation stayed: either way it is as the host has it.
     if (mode !== 'code') await sessions.refreshSessionId();
+    this.#update({ rewinds: this.#state.rewinds + 1 });
     if (!answer.ok || !answer.text) return;
     const isWriting = draft.getSnapshot().text.trim() !== '';
     draft.replaceRange(0, 0, isWriting ? `${answer.text}\n\n` : answer.text);

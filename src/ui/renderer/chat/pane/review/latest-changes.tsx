@@ -10,14 +10,16 @@ const noTargets: readonly never[] = [];
 
 /** The files that the latest turn changed. A click shows one where it lies. */
 export function LatestChanges({
-  pane: { chat, surface, sessions },
+  pane: { chat, surface, sessions, history },
   sessionId,
 }: {
   pane: PaneStores;
   sessionId: string;
 }) {
   const streaming = useChatValue(chat, (state) => state.streaming);
-  const turnKey = useChatValue(chat, (state) => state.settledTurn);
+  const settledTurn = useChatValue(chat, (state) => state.settledTurn);
+  const { rewinds } = useSyncExternalStore(history.subscribe, history.getSnapshot);
+  const turnKey = settledTurn + rewinds;
   const { currentSessionProject } = useSyncExternalStore(sessions.subscribe, sessions.getSnapshot);
   const files = useMemo(
     () =>
