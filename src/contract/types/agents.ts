@@ -13,6 +13,7 @@ export interface AskUserQuestionResponse {
 
 declare module '../channel-map.ts' {
   interface RequestMap {
+    [CHANNELS.skills.list]: { args: []; answer: { skills: { name: string; description: string }[] } };
     [CHANNELS.askUserQuestion.pending]: { args: []; answer: AskUserQuestionRequest[] };
     [CHANNELS.askUserQuestion.respond]: { args: [response: AskUserQuestionResponse]; answer: IpcResult };
   }

@@ -1,4 +1,5 @@
 import { Emitter } from '../../../shared/event.ts';
+import type { QorApi } from '../qor-api.ts';
 import type { PluginAuthState, PluginCardFacts, PluginView } from './plugin-view-navigation.ts';
 
 // The plugins of this window: what they are, which views they add, and whether their user is signed in.
@@ -19,18 +20,15 @@ export interface PluginsSnapshot {
   authStatuses: ReadonlyMap<string, PluginAuthState>;
 }
 
-type OnChange = (handler: () => void) => () => void;
-
-/** What the bridge offers of plugins. A bridge without plugins has none of it. */
-export interface PluginBridge {
-  listPluginCards?: () => Promise<unknown>;
-  listPluginUiExtensions?: () => Promise<unknown>;
-  callPluginMethod?: (method: string, payload?: unknown, options?: { userAction?: boolean }) => Promise<unknown>;
-  onPluginInstallResult?: OnChange;
-  onPluginUninstallResult?: OnChange;
-  onPluginEnabledChanged?: OnChange;
-  onPluginRuntimeUpdated?: OnChange;
-}
+type PluginBridge = Pick<
+  QorApi,
+  | 'listPluginCards'
+  | 'listPluginUiExtensions'
+  | 'onPluginInstallResult'
+  | 'onPluginUninstallResult'
+  | 'onPluginEnabledChanged'
+  | 'onPluginRuntimeUpdated'
+>;
 
 declare module './window-services.ts' {
   interface WindowServices {
@@ -49,17 +47,16 @@ export class PluginViews {
   constructor(bridge: PluginBridge) {
     this.#bridge = bridge;
     const refresh = () => void this.refresh();
-    bridge.onPluginInstallResult?.(refresh);
-    bridge.onPluginUninstallResult?.(refresh);
-    bridge.onPluginEnabledChanged?.(refresh);
-    bridge.onPluginRuntimeUpdated?.(refresh);
+    bridge.onPluginInstallResult(refresh);
+    bridge.onPluginUninstallResult(refresh);
+    bridge.onPluginEnabledChanged(refresh);
+    bridge.onPluginRuntimeUpdated(refresh);
   }
 
   readonly getSnapshot = (): PluginsSnapshot => this.#snapshot;
 
   refresh = async (): Promise<void> => {
     const { listPluginCards, listPluginUiExtensions } = this.#bridge;
-    if (!listPluginCards || !listPluginUiExtensions) return;
     this.#latest += 1;
     const mine = this.#latest;
     try {

@@ -8,7 +8,7 @@ import { LayoutKeeper, paneStateOf, restoreMainLayout, surfacesOf } from './layo
 import { MainSurfaces } from './main-surfaces.ts';
 import { PaneLayout } from './pane-layout.ts';
 import { PluginViewNavigation } from './plugin-view-navigation.ts';
-import { type PluginBridge, PluginViews } from './plugin-views.ts';
+import { PluginViews } from './plugin-views.ts';
 import { SideTabSinks } from './side-tab-sinks.ts';
 import { SidebarState } from './sidebar-state.ts';
 import { defineSlots } from './slot-lists.ts';
@@ -47,15 +47,11 @@ function createShell(services: WindowServices): Partial<WindowServices> {
     onNoRoom: () => notify('warning', t('app.newPaneNoRoom')),
     onFailed: ({ error, message }) => notify('error', formatIpcError(error, message)),
   });
-  const plugins = new PluginViews(api as PluginBridge);
+  const plugins = new PluginViews(api);
   const setActiveView = (view: string) => layout.setPaneContent(layout.getSnapshot().focusedId, { view });
   const activeView = () => layout.contentOf(layout.getSnapshot().focusedId).view;
   const navigation = new PluginViewNavigation({
-    callPluginMethod: async (...call) => {
-      const { callPluginMethod } = api as PluginBridge;
-      if (!callPluginMethod) throw new Error('This window cannot reach plugins.');
-      return callPluginMethod(...call);
-    },
+    callPluginMethod: api.callPluginMethod,
     refreshAuthStatus: (pluginId) => services.pluginAuth?.refresh(pluginId),
     activeView,
     setActiveView,
