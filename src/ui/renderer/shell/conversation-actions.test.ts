@@ -115,9 +115,7 @@ test('a copied conversation is its text; an empty one leaves the clipboard alone
     { role: 'assistant', content: [{ text: 'x' }] },
   ];
   const copied: string[] = [];
-  t.mock.getter(globalThis, 'navigator', () => ({
-    clipboard: { writeText: async (text: string) => copied.push(text) },
-  }));
+  t.mock.method(navigator.clipboard, 'writeText', async (text: string) => void copied.push(text));
   await setUp({ history: { ok: true, messages } }).actions.onCopy('a');
   await setUp({ history: { ok: false, messages: [] } }).actions.onCopy('a');
   assert.deepEqual(copied, ['## user\n\nHi\n\n## assistant\n\n[{"text":"x"}]']);
