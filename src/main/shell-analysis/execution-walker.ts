@@ -26,7 +26,7 @@ import { isBuiltinOf, refusedEnvironmentName } from './execution/execution-rules
 import { ShellState } from './execution/shell-state.ts';
 import { type ExpansionHost, PROCESS_STREAM, WordExpansion } from './execution/word-expansion.ts';
 import { projectExecutionState, resolveShellExecutionState } from './execution-state.ts';
-import { WALK_LIMIT_REASONS, WALK_LIMITS } from './limits.ts';
+import { TOKEN_LIMIT_REASON, WALK_LIMIT_REASONS, WALK_LIMITS } from './limits.ts';
 import { commandName, hasPathSeparator } from './program-names.ts';
 import { isAnalysisLimitError, NESTED_PREFIX, ShellAnalysisError } from './shell-analysis-error.ts';
 import { analyzeShellSource } from './shell-parser.ts';
@@ -58,6 +58,7 @@ const opposite = { success: 'failure', failure: 'success', unknown: 'unknown' } 
 /** Shared by a text and everything nested in it. */
 interface Work {
   steps: number;
+  tokens: number;
   loopRounds: number;
   /** Folders that the text makes: a later `cd` finds them. */
   madeFolders: Set<string>;
@@ -81,7 +82,7 @@ class ExecutionWalk {
     visitor: ShellExecutionVisitor,
     options: ShellWalkOptions,
     tokenLimit: number | undefined,
-    work: Work = { steps: 0, loopRounds: 0, madeFolders: new Set() },
+    work: Work = { steps: 0, tokens: 0, loopRounds: 0, madeFolders: new Set() },
     depth = 0,
   ) {
     this.#visitor = visitor;
@@ -99,6 +100,8 @@ class ExecutionWalk {
       return [{ state, status: 'unknown' }];
     }
     this.#visitor.analysisTokens?.(analysis.totalTokens);
+    this.#work.tokens += analysis.totalTokens;
+    if (this.#work.tokens > (this.#tokenLimit ?? Infinity)) throw new ShellAnalysisError(TOKEN_LIMIT_REASON);
     return this.#run(analysis.program, state, ALONE);
   }
 

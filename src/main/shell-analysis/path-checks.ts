@@ -89,10 +89,10 @@ export function checkCanonicalOperandPath(
   effect: PathEffect,
   blockReadsOutsideWorkingDirectories: boolean,
   canonicalize: (target: string) => string = canonicalizePolicyPath,
+  match = createAdmissionMatcher(effect),
 ): ShellPathViolation | null {
   const native = checkWindowsNativePath(target, candidate, effect, canonicalize);
   if (native) return native;
-  const match = createAdmissionMatcher(effect);
   const pattern = match(target) ?? match(canonicalize(target));
   if (pattern) return sensitive(candidate, pattern, target);
   if (effect === 'read' && !blockReadsOutsideWorkingDirectories) return null;
@@ -274,8 +274,9 @@ class PathCheck implements ShellExecutionVisitor {
       return;
     }
     const { root, extraDirectories, blockReads } = this.#place;
+    const canonicalize = this.#canonicalize;
     this.#refuse(
-      checkCanonicalOperandPath(canonical, candidate, root, extraDirectories, effect, blockReads, this.#canonicalize),
+      checkCanonicalOperandPath(canonical, candidate, root, extraDirectories, effect, blockReads, canonicalize, match),
     );
   }
 
