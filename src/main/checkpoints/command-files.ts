@@ -24,7 +24,12 @@ export interface CommandLeaf {
   readonly raw: string;
 }
 
-export type ListLeafCommands = (text: string) => { leaves: readonly CommandLeaf[]; parseError: boolean };
+interface LeafListing {
+  readonly leaves: readonly CommandLeaf[];
+  readonly parseError: boolean;
+}
+
+export type ListLeafCommands = (text: string) => LeafListing | Promise<LeafListing>;
 
 const VISIT_BUDGET = 256;
 
@@ -42,7 +47,7 @@ export class CommandFiles {
   /** Programs of the project itself are followed where a script of the project names them. */
   async resolveCommandFiles(command: string, cwd: string, followScripts = false): Promise<void> {
     if (!this.#visit(`command:${cwd}${command}`)) return;
-    const { leaves, parseError } = this.#listLeafCommands(command);
+    const { leaves, parseError } = await this.#listLeafCommands(command);
     if (parseError) this.unresolved = true;
     for (const leaf of leaves) await this.#followLeaf(leaf, cwd, followScripts);
   }

@@ -3,23 +3,14 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, statSync, writeFileSync }
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { CommandFiles, type ListLeafCommands } from './command-files.ts';
+import { listShellLeafCommands } from '../shell-analysis/leaf-commands.ts';
+import { CommandFiles } from './command-files.ts';
 import { computeDiffHunks } from './diff-hunks.ts';
 import { TerminalFileEvidence } from './terminal-evidence.ts';
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'qor-evidence-')));
 after(() => rmSync(folder, { recursive: true, force: true }));
 const at = (name: string) => join(folder, name);
-
-/** Words between blanks and commands between "&&" are all that these tests need. */
-const listLeafCommands: ListLeafCommands = (text) => ({
-  parseError: false,
-  leaves: text.split('&&').map((raw) => {
-    const argv = raw.trim().split(/\s+/);
-    const argvHasExpandableDollar = argv.map((word) => word.includes('$'));
-    return { argv, argvHasExpandableDollar, hasExpansion: raw.includes('$'), strippedWrappers: [], raw };
-  }),
-});
 
 writeFileSync(
   at('package.json'),
@@ -46,7 +37,7 @@ for (const [command, files, unresolved] of [
   ['vite', [], true],
 ] as const) {
   test(`${command} uses ${files.length > 0 ? files.join(', ') : 'no file that is known'}`, async () => {
-    const resolution = new CommandFiles(listLeafCommands);
+    const resolution = new CommandFiles(listShellLeafCommands);
     await resolution.resolveCommandFiles(command, folder);
     const found = [...resolution.paths].map((path) => path.slice(folder.length + 1)).toSorted();
     assert.deepEqual([found, resolution.unresolved], [files, unresolved]);
@@ -54,7 +45,7 @@ for (const [command, files, unresolved] of [
 }
 
 test('a command warns of what an agent wrote before it began, and shows what changed', async () => {
-  const evidence = new TerminalFileEvidence(listLeafCommands);
+  const evidence = new TerminalFileEvidence(listShellLeafCommands);
   const record = (name: string, before: string | null) =>
     evidence.recordWrite('s', at(name), before, statSync(at(name), { bigint: true }));
   writeFileSync(at('run.sh'), 'echo 1\necho 3\n');

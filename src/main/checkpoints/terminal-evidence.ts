@@ -179,4 +179,7 @@ const hunkBytes = ({ hunks }: TurnReviewFile) =>
   hunks.reduce((sum, { oldText, newText }) => sum + Buffer.byteLength(oldText) + Buffer.byteLength(newText), 0);
 
 /** One for the process: whoever writes for an agent reports to it. */
-export const terminalFileEvidence = new TerminalFileEvidence(() => ({ leaves: [], parseError: true }));
+export const terminalFileEvidence = new TerminalFileEvidence(async (text) => {
+  const { listShellLeafCommands } = await import('../shell-analysis/leaf-commands.ts'); // the parser takes a while to load
+  return listShellLeafCommands(text);
+});

@@ -65,7 +65,9 @@ interface Answer extends Pick<ToolUseResult, 'uiPayload' | 'outputArtifact' | 'i
 async function answer(call: ToolCall, given: Answer): Promise<ToolUseResult> {
   const { tool, meta, startedAt, services, request, shell, authorizationRequired } = call;
   const { uiPayload, outputArtifact, image, hasRun, isDenied, terminationReason } = given;
-  let { content, isError } = given;
+  // Half a character, where some tool cut its text, makes a provider refuse this and every later request of the chat.
+  let content = given.content.toWellFormed();
+  let { isError } = given;
   try {
     await services.audit.auditToolCall({
       sessionId: call.sessionId,

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { z } from 'zod';
 import { errorMessageOf } from '../../shared/error-message.ts';
@@ -6,7 +7,6 @@ import type { ToolExecutionContext, ToolExecutionResult } from '../tool-executio
 import { toolErrorResult } from '../tool-execution/tool-record.ts';
 import { FileTool } from './file-tool.ts';
 import { fitsIntoAnswer, largestThat } from './fit-answer.ts';
-import { inspectFile } from './inspect-file.ts';
 import { TOOL_LIMITS } from './limits.ts';
 import { type GrepEntry, type GrepInput, type GrepOutputMode, locateRipgrep, runRipgrep } from './ripgrep.ts';
 
@@ -87,10 +87,14 @@ export async function grepFiles(
     const output = `Searched ${path}.\n\nNo matches found.`;
     return { output, isError: false, metadata: { path, matchCount: 0 } };
   }
-  const found = await inspectFile('grep_files', path);
-  if (!found.ok) return found.error;
-  const isFolder = found.value.isDirectory();
-  if (!isFolder && !found.value.isFile()) return toolErrorResult(`grep_files requires a file or directory: ${path}`);
+  let status;
+  try {
+    status = await stat(path);
+  } catch (error) {
+    return toolErrorResult(`grep_files: cannot search ${path}: ${errorMessageOf(error)}`);
+  }
+  const isFolder = status.isDirectory();
+  if (!isFolder && !status.isFile()) return toolErrorResult(`grep_files requires a file or directory: ${path}`);
   let run;
   try {
     const cwd = isFolder ? path : dirname(path);
