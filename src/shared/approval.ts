@@ -144,11 +144,28 @@ export interface ApprovalRequestFacts {
   readonly sensitivePathPattern?: string;
 }
 
+/** What a card may save for a shell command: a rule for this very command, and none that is wider. */
+export interface ShellRuleSuggestion {
+  readonly dialect: 'bash' | 'powershell';
+  readonly exactRule: string | null;
+  readonly denyRule: string | null;
+  readonly denyAllowed: boolean;
+  readonly projectCwd: string;
+  readonly projectRoot: string;
+  /** The command hides others in an encoded text. */
+  readonly decodedCommands?: readonly string[];
+  readonly sessionAllowed: boolean;
+  readonly persistentAllowed: boolean;
+}
+
 /** The card that a window gets. Only an answer that repeats its nonce and hmac counts. */
 export interface ApprovalCard extends ApprovalRequestFacts {
   readonly nonce: string;
   readonly hmac: string;
   readonly projectCwd?: string;
+  readonly shellRule?: ShellRuleSuggestion;
+  /** An agent that works for the conversation asks, not the conversation's own. */
+  readonly requestingAgentTitle?: string;
   readonly hostTerminalAfterExternalContent?: boolean;
   /** The home stores no permissions at the moment: nothing can be allowed for longer than this run. */
   readonly homeFolderRefused?: boolean;

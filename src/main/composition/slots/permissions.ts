@@ -1,23 +1,30 @@
 import { hasHeadlessExecFlags } from '../../headless/exec-arguments.ts';
-import {
-  type HostApprovalGate,
-  type HostPermissionManager,
-  idlePermissionManager,
-  refusingApprovalGate,
-} from '../../permissions/stand-ins.ts';
+import { type ApprovalServices, startApprovals } from '../../permissions/approval/approval-stage.ts';
+import { type PermissionServices, startPermissions } from '../../permissions/permission-stage.ts';
+import { noteChildSession } from '../../permissions/session-families.ts';
 import type { CompositionModule } from '../module.ts';
 
 declare module '../service-map.ts' {
-  interface ServiceMap {
-    permissionManager: HostPermissionManager;
-    approvalGate: HostApprovalGate;
-  }
+  interface ServiceMap extends ApprovalServices, PermissionServices {}
 }
 
 export const permissions: CompositionModule = {
   name: 'permissions',
-  boot: ({ mode }) => ({
-    permissionManager: idlePermissionManager,
-    approvalGate: refusingApprovalGate(mode === 'headless' && hasHeadlessExecFlags(process.argv.slice(2))),
-  }),
+  async boot(context) {
+    const isExec = context.mode === 'headless' && hasHeadlessExecFlags(process.argv.slice(2));
+    const permissions = startPermissions(context);
+    const approvals = await startApprovals(context, isExec);
+    return {
+      ...permissions,
+      ...approvals,
+      updateApprovalSurface(operation) {
+        // Who asks through a conversation belongs to it, and loses with it what was allowed there.
+        if (operation.kind === 'inherit' && operation.parentSessionId !== undefined) {
+          noteChildSession(operation.sessionId, operation.parentSessionId);
+        }
+        approvals.updateApprovalSurface(operation);
+      },
+    };
+  },
+  stops: { 'pending-approvals': ({ approvalGate }) => approvalGate?.disposeAll() },
 };
