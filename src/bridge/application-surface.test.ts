@@ -4,15 +4,18 @@ import { installFakeHost, setUserActivation } from '../../test/fake-host.ts';
 import { CHANNELS } from '../contract/app-contract.ts';
 import { ALERTS } from '../shared/ipc-channels.ts';
 
-test('a view is asked for by name and page, and by home when nothing is said', () => {
+test('a view is asked for by name and page, and by home when nothing is said', async () => {
   const host = installFakeHost();
   const asked: unknown[] = [];
+  host.fire(CHANNELS.view.activate, { viewKey: 'memory' }); // before the page listens
   host.globals.qorApi.onViewActivate((...view) => asked.push(view));
+  await Promise.resolve();
   for (const activation of [undefined, { viewKey: null }, { viewKey: 'settings', settingsTab: 3 }]) {
     host.fire(CHANNELS.view.activate, activation);
   }
   host.fire(CHANNELS.view.activate, { viewKey: 'settings', settingsTab: 'llm' });
   assert.deepEqual(asked, [
+    ['memory', undefined],
     ['home', undefined],
     ['home', undefined],
     ['settings', undefined],

@@ -34,6 +34,8 @@ export interface GuestNeeds {
   mayAttach: (request: GuestRequest) => boolean;
   onAttached: (guest: { contents: Contents; src: string; partition: string }) => void;
   onFocus: () => void;
+  /** The user has pressed these in a guest, which had no use for them. */
+  onKeys: (keys: string) => void;
   askUser: (dialog: PageDialog) => Promise<DialogAnswer>;
   listFolder: (folder: string) => Promise<FolderListing>;
 }
@@ -231,6 +233,8 @@ export class Guests {
       }
       case 'menu':
         return events.fire('context-menu', news.menu);
+      case 'keys':
+        return (contents as Contents).isAgentInput(undefined, 'keydown') ? undefined : this.#needs.onKeys(news.keys);
       case 'head':
         (contents as Contents).setTitle(news.title);
         return events.fire('page-favicon-updated', { favicons: news.favicons });

@@ -30,6 +30,7 @@ export type GuestNews =
   | { kind: 'cursor'; cursor: string }
   | { kind: 'input'; type: string; x: number; y: number; button?: number; key?: string; twist?: number }
   | { kind: 'menu'; menu: ContextMenuRequest }
+  | { kind: 'keys'; keys: string }
   | { kind: 'focus'; focused: boolean }
   | { kind: 'notifications' }
   | { kind: 'head'; title: string; favicons: string[] };

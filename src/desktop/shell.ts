@@ -66,8 +66,8 @@ export interface DesktopShell {
   partition(name: string): StoragePartition;
   handleScheme(name: SchemeName, handler: SchemeHandler): void;
   /**
-   * These keys come from every window as its event "accelerator". The page sees before it only those without Control, Alt or
-   * Command, and the browser none.
+   * These keys come from every window as its event "accelerator". Its page sees before it only those without Control, Alt or
+   * Command, a guest sees them all, and the browser none.
    */
   setAccelerators(accelerators: readonly string[]): void;
   /** Fails when no window is open: the system shows notifications of pages alone. */

@@ -71,6 +71,10 @@ export class Window implements AppWindow {
       },
       onAttached: (guest) => this.#events.fire('did-attach-guest', guest),
       onFocus: () => this.#checkFocus(),
+      onKeys: (keys) => {
+        const accelerator = needs.accelerators()[keys];
+        if (accelerator) this.#events.fire('accelerator', accelerator);
+      },
       askUser: (dialog) => answerPageDialog(this.dialogs, dialog),
       listFolder,
     });

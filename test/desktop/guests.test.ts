@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { test, type TestContext } from 'node:test';
+import type { Contents } from '../../src/desktop/contents.ts';
 import type { ContentsEvents, PageContents, Sender } from '../../src/desktop/types.ts';
 import { inPage, testShell } from './test-shell.ts';
 
@@ -88,6 +89,19 @@ test('a page shows a web page as a guest, drives it and hears from it', async (t
   const typed = next(contents, 'input-event');
   await debug.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' });
   assert.equal((await typed).fromAgent, true);
+
+  // The application's keys work in a guest too, but only the user's, and only those that its page has no use for.
+  shell.setAccelerators(['Alt+N', 'Alt+M']);
+  const accelerators: string[] = [];
+  const accelerator = new Promise((resolve) => window.on('accelerator', (keys) => resolve(accelerators.push(keys))));
+  await inGuest(contents, `onkeydown = ({ key }) => key !== 'm'; 0`);
+  const press = (key: string) =>
+    ({ type: 'rawKeyDown', key, modifiers: 1, windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0) }) as const;
+  await debug.send('Input.dispatchKeyEvent', press('n'));
+  const { session } = contents as Contents;
+  for (const key of ['m', 'n']) await session.send('Input.dispatchKeyEvent', press(key));
+  await accelerator;
+  assert.deepEqual(accelerators, ['Alt+N']);
   const forwarded = next(contents, 'input-event');
   contents.sendInput({ type: 'mouseDown', x: 5, y: 5, button: 'left', clickCount: 1 });
   assert.equal((await forwarded).fromAgent, false);

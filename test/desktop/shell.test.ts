@@ -38,6 +38,21 @@ test('a window asks before it closes, catches its keys, and opens nothing foreig
   await (window.contents as Contents).session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
   assert.equal(await pressed, 'CommandOrControl+W');
 
+  // Other keys come to the page first. What it leaves is not the browser's, except what text fields need.
+  const watch = `addEventListener('keydown', (event) => {
+    const before = event.defaultPrevented;
+    setTimeout(() => seen.push([event.key, before, event.defaultPrevented]));
+  })`;
+  await inPage(window, `seen = []; ${watch}; 0`);
+  for (const letter of ['n', 'c']) {
+    const press = { key: letter, windowsVirtualKeyCode: letter.toUpperCase().charCodeAt(0), modifiers: control };
+    await (window.contents as Contents).session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press });
+  }
+  assert.deepEqual(await inPage(window, 'new Promise((ok) => setTimeout(() => ok(seen)))'), [
+    ['n', false, true],
+    ['c', false, false],
+  ]);
+
   let holds = true;
   let asked = 0;
   window.on('close', (event) => {

@@ -5,6 +5,7 @@ import type { FromPage, GuestNews, ToPage } from '../link-messages.ts';
 import { browserWire as wire } from './browser-wire.ts';
 import { followContextMenu, takesText } from './context-menu.ts';
 import type { GuestLayer } from './guest-page.ts';
+import { followGuestKeys } from './window-keys.ts';
 import { LAYER, linkWorlds } from './world-link.ts';
 
 interface World {
@@ -66,6 +67,7 @@ const INPUT = ['pointermove', 'pointerdown', 'pointerup', 'wheel', 'touchstart',
 for (const type of INPUT) addEventListener(type, watchInput, { capture: true, passive: true });
 
 followContextMenu((menu) => tell({ kind: 'menu', menu }));
+followGuestKeys((keys) => tell({ kind: 'keys', keys }));
 
 if (top === self) {
   const layer: GuestLayer = {

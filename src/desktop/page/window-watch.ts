@@ -1,6 +1,7 @@
 // What only the page can know of its window: how it stands, which keys and wheels it gets, where its links lead.
 import type { WindowNews } from '../link-messages.ts';
 import { followContextMenu } from './context-menu.ts';
+import { followKeys } from './window-keys.ts';
 
 declare class IdleDetector extends EventTarget {
   readonly screenState: 'locked' | 'unlocked' | null;
@@ -17,17 +18,7 @@ export function followWindow(
   // Closing asks the page first, which asks the application: it may hold the window.
   addEventListener('beforeunload', (event) => event.preventDefault());
 
-  const takeAccelerator = (event: KeyboardEvent) => {
-    const accelerator = event.isTrusted && !event.isComposing && acceleratorOf(heldKeys(event));
-    if (!accelerator) return;
-    event.preventDefault(); // the browser has keys of its own for many of them
-    event.stopImmediatePropagation();
-    if (!event.repeat) tell({ kind: 'accelerator', accelerator });
-  };
-  // A key alone, such as F10, belongs first to what has the focus: programs in a terminal use many of them.
-  const isAlone = ({ altKey, ctrlKey, metaKey }: KeyboardEvent) => !altKey && !ctrlKey && !metaKey;
-  addEventListener('keydown', (event) => isAlone(event) || takeAccelerator(event), { capture: true });
-  addEventListener('keydown', (event) => isAlone(event) && !event.defaultPrevented && takeAccelerator(event));
+  followKeys(tell, acceleratorOf);
   followContextMenu((menu) => tell({ kind: 'menu', menu }));
   addEventListener(
     'wheel',
@@ -47,12 +38,8 @@ export function followWindow(
     tell({ kind: 'open', url: link.href });
   });
 
-  const idle = typeof IdleDetector === 'function' ? new IdleDetector() : undefined;
+  // A panel's page lies in a frame, where starting one crashes the browser's page process. Its window tells already.
+  const idle = top === self && typeof IdleDetector === 'function' ? new IdleDetector() : undefined;
   idle?.addEventListener('change', () => tell({ kind: 'screen', locked: idle.screenState === 'locked' }));
   idle?.start({ threshold: 60_000 }).catch(() => {}); // this system doesn't tell
-}
-
-/** The modifiers' letters in order, and the key's code: the form in which the main process names them. */
-function heldKeys({ altKey, ctrlKey, metaKey, shiftKey, keyCode }: KeyboardEvent): string {
-  return `${altKey ? 'A' : ''}${ctrlKey ? 'C' : ''}${metaKey ? 'M' : ''}${shiftKey ? 'S' : ''}+${keyCode}`;
 }
