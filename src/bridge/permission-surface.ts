@@ -1,5 +1,7 @@
 import { CHANNELS } from '../contract/app-contract.ts';
 import type { PayloadOf } from '../contract/channel-map.ts';
+import type { UserApprovalRecordEntry } from '../contract/types/permissions.ts';
+import type { ApprovalResponse } from '../shared/approval.ts';
 import { PERMISSIONS } from '../shared/ipc-channels.ts';
 import { isRecord } from '../shared/is-record.ts';
 import { type JudgeSettings, serializePermissionJudgeSettingsPatch } from '../shared/permission-judge-settings.ts';
@@ -73,21 +75,21 @@ const permissions = ({ invoke, subscribe }: Channels) => ({
 
 const policies = ({ invoke }: Channels) => ({
   get: () => invoke(PERMISSIONS.policyGet),
-  set: (patch: object) => invoke(PERMISSIONS.policySet, proven({ patch })),
+  set: (patch: { requireExplicitApproval?: boolean }) => invoke(PERMISSIONS.policySet, proven({ patch })),
 });
 
 const approvals = ({ invoke, subscribe }: Channels) => ({
-  onRequest: (handler: (request: unknown) => void) => subscribe(CHANNELS.approval.request, handler),
-  onSettled: (handler: (notice: unknown) => void) => subscribe(CHANNELS.approval.settled, handler),
+  onRequest: (handler: Handler<typeof CHANNELS.approval.request>) => subscribe(CHANNELS.approval.request, handler),
+  onSettled: (handler: Handler<typeof CHANNELS.approval.settled>) => subscribe(CHANNELS.approval.settled, handler),
   /** The decision proves itself: it repeats what only the shown request holds. */
-  respond: (decision: unknown) => invoke(PERMISSIONS.approvalRespond, decision),
+  respond: (decision: ApprovalResponse) => invoke(PERMISSIONS.approvalRespond, decision),
   listPending: () => invoke(PERMISSIONS.approvalPending),
   selectSentence: (requestId: string, input: string) =>
     invoke(PERMISSIONS.approvalSentenceSelect, proven({ requestId, input })),
 });
 
 const userApprovals = ({ invoke }: Channels) => ({
-  record: (entry: object) => invoke(PERMISSIONS.userApprovalRecord, proven(entry)),
+  record: (entry: UserApprovalRecordEntry) => invoke(PERMISSIONS.userApprovalRecord, proven(entry)),
   revokeByKey: (key: string) => invoke(PERMISSIONS.userApprovalRevoke, proven({ key })),
   list: () => invoke(PERMISSIONS.userApprovalList),
   listSession: () => invoke(PERMISSIONS.userApprovalList, { scope: 'session' }),

@@ -1,4 +1,7 @@
+import type { ApprovalCard, ApprovalChoice, ApprovalResponse } from '../../shared/approval.ts';
 import type { PERMISSIONS } from '../../shared/ipc-channels.ts';
+import type { RiskLevel } from '../../shared/risk-verdict.ts';
+import type { CHANNELS } from '../channels.ts';
 import type { IpcResult } from '../ipc-result.ts';
 import type { GestureProof } from './chat.ts';
 
@@ -59,6 +62,53 @@ export interface SandboxStatusReport {
   };
 }
 
+/** The rule that a card saves before it answers. */
+export interface ApprovalCardRule {
+  readonly action: 'allow' | 'deny';
+  readonly scope: 'session' | 'project' | 'always';
+  /** Only when the user wrote it. */
+  readonly pattern?: string;
+}
+
+/** An answer that the user wants remembered. */
+export interface UserApprovalRecordEntry {
+  readonly requestId: string;
+  readonly toolName: string;
+  readonly args: string;
+  readonly source: string;
+  readonly decision: 'allow' | 'deny';
+  readonly scope: 'session' | 'persistent' | 'global';
+  readonly rule?: ApprovalCardRule;
+  /** The risk that the card showed. */
+  readonly verdictAtApproval: RiskLevel;
+  readonly nlJustification: string | null;
+  readonly trustOrigin?: string;
+  readonly approvalCacheKey?: string;
+}
+
+export interface RememberedApproval {
+  readonly key: string;
+  readonly toolName?: string;
+  readonly source?: string;
+  readonly decision?: 'allow' | 'deny';
+  readonly scope: 'session' | 'project' | 'global';
+  readonly projectCwd?: string;
+  readonly sessionId?: string;
+  readonly approvedAt: string;
+  readonly verdictAtApproval: RiskLevel;
+  readonly nlJustification: string | null;
+}
+
+/** Whether a card can only be answered on purpose, and who decides that. */
+export interface ApprovalPolicyView {
+  readonly requireExplicitApproval: boolean;
+  readonly editable: boolean;
+  readonly source: 'defaults' | 'user' | 'admin' | 'merged';
+  readonly adminPath?: string;
+  readonly adminStatus?: 'invalid';
+  readonly adminReason?: string;
+}
+
 /** A change that holds for this run only says why in its notice. */
 type Changed = IpcResult<{ notice?: unknown }>;
 
@@ -66,6 +116,28 @@ declare module '../channel-map.ts' {
   interface RequestMap {
     [PERMISSIONS.getMode]: { args: []; answer: { mode: string } | string };
     [PERMISSIONS.setMode]: { args: [request: { mode: string; intent: GestureProof }]; answer: Changed };
+    [PERMISSIONS.approvalRespond]: { args: [response: ApprovalResponse]; answer: IpcResult };
+    [PERMISSIONS.approvalPending]: { args: []; answer: readonly ApprovalCard[] };
+    /** Which choice of an open card a sentence means. It answers nothing. */
+    [PERMISSIONS.approvalSentenceSelect]: {
+      args: [request: { requestId: string; input: string; intent: GestureProof }];
+      answer: IpcResult<{ requestId: string; choice: ApprovalChoice }>;
+    };
+    [PERMISSIONS.userApprovalRecord]: {
+      args: [entry: UserApprovalRecordEntry & { intent: GestureProof }];
+      answer: IpcResult<{ warning?: string }>;
+    };
+    [PERMISSIONS.userApprovalRevoke]: { args: [request: { key: string; intent: GestureProof }]; answer: IpcResult };
+    /** Those that are stored, or those of the running conversations. */
+    [PERMISSIONS.userApprovalList]: {
+      args: [request?: { scope: 'session' }];
+      answer: IpcResult<{ approvals: readonly RememberedApproval[] }>;
+    };
+    [PERMISSIONS.policyGet]: { args: []; answer: ApprovalPolicyView };
+    [PERMISSIONS.policySet]: {
+      args: [request: { patch: { requireExplicitApproval?: boolean }; intent: GestureProof }];
+      answer: IpcResult<ApprovalPolicyView>;
+    };
     [PERMISSIONS.reviewerDispatch]: {
       args: [request: { rawArgs: string; intent: GestureProof }];
       answer: Changed;
@@ -84,6 +156,8 @@ declare module '../channel-map.ts' {
     };
   }
   interface EventMap {
+    [CHANNELS.approval.request]: ApprovalCard;
+    [CHANNELS.approval.settled]: { requestId: string };
     [PERMISSIONS.modeChanged]: { mode: string };
     [PERMISSIONS.recentlyDeniedChanged]: { total: number };
   }

@@ -9,6 +9,7 @@ import { registerHomeDocsIpc } from './home-docs/register-home-docs-ipc.ts';
 import { registerHostIpc } from './host/register-host-ipc.ts';
 import { registerLlmIpc } from './llm/register-llm-ipc.ts';
 import { registerOnboardingIpc } from './onboarding/register-onboarding-ipc.ts';
+import { registerPermissionsIpc } from './permissions/register-permissions-ipc.ts';
 import { registerPromptsIpc } from './prompts/register-prompts-ipc.ts';
 import { registerSettingsIpc } from './settings/register-settings-ipc.ts';
 import { registerShellIpc } from './shell/register-shell-ipc.ts';
@@ -52,7 +53,7 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   audit: registerAuditIpc,
   diagnostics: registerDiagnosticsIpc,
   security: notBuiltYet,
-  permissions: notBuiltYet,
+  permissions: registerPermissionsIpc,
   judge: notBuiltYet,
   window: registerWindowIpc,
   routines: notBuiltYet,

@@ -11,6 +11,7 @@ import { t } from '../../../i18n/runtime.ts';
 import { createLogger } from '../../logging/logger.ts';
 import { isIssuedToolApprovalWait, withToolApprovalWait } from '../../tool-execution/ceiling.ts';
 import type { ApprovalDecision, ApprovalRequest } from '../contracts.ts';
+import { folderIdentityOf } from '../folder-identity.ts';
 import { AnswerReceipts } from './answer-receipts.ts';
 import { judgeAnswer } from './answer-rules.ts';
 import { CardSigner, verifyApprovalIntegrity } from './approval-card.ts';
@@ -204,13 +205,15 @@ export class ApprovalGate {
     const surface = this.#open.surfaceOf(request);
     if (!surface) return Promise.resolve(this.#refuseUnseen(request));
     const { policy, isHomeRefused, userWaitMs = TOOL_TIMEOUT_POLICY.approvalGateUserWaitMs } = this.#needs;
+    const projectCwd = request.egressHost?.projectCwd ?? request.evaluationContext?.executionCwd;
     const card = this.#signer.sign(request, {
       shellRule,
-      projectCwd: request.egressHost?.projectCwd ?? request.evaluationContext?.executionCwd,
+      projectCwd,
       homeFolderRefused: isHomeRefused?.() === true,
       requireExplicit: request.forceExplicit === true || policy?.().requireExplicitApproval !== false,
     });
-    const decision = this.#open.ask(request, surface, card, userWaitMs);
+    const folder = projectCwd === undefined ? undefined : folderIdentityOf(projectCwd);
+    const decision = this.#open.ask({ request, card, folder }, surface, userWaitMs);
     if (this.#open.get(request.id)) this.#notify(request);
     return decision;
   }

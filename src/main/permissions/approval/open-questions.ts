@@ -4,6 +4,7 @@ import { definedFields } from '../../../shared/defined-fields.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import { createLogger } from '../../logging/logger.ts';
 import type { ApprovalDecision, ApprovalRequest } from '../contracts.ts';
+import type { FolderIdentity } from '../folder-identity.ts';
 import type { ApprovalSurface, ApprovalSurfaceResolver } from './approval-surfaces.ts';
 import { type AuditedPlan, formatApprovalAuditFields } from './audit-fields.ts';
 import { denial, nobodyToAsk } from './decision-marks.ts';
@@ -13,9 +14,14 @@ import { denial, nobodyToAsk } from './decision-marks.ts';
 
 const log = createLogger('approval-gate');
 
-export interface OpenQuestion {
+export interface ShownQuestion {
   readonly request: ApprovalRequest;
   readonly card: ApprovalCard;
+  /** The project as it was when the question came up: an answer is not for another folder that took its place. */
+  readonly folder: FolderIdentity | undefined;
+}
+
+export interface OpenQuestion extends ShownQuestion {
   surface: ApprovalSurface;
   readonly settle: (decision: ApprovalDecision) => void;
 }
@@ -60,12 +66,8 @@ export class OpenQuestions {
     return this.#needs.surfaces.resolve(sessionId, egressHost?.terminalTabId);
   }
 
-  ask(
-    request: ApprovalRequest,
-    surface: ApprovalSurface,
-    card: ApprovalCard,
-    userWaitMs: number,
-  ): Promise<ApprovalDecision> {
+  ask(question: ShownQuestion, surface: ApprovalSurface, userWaitMs: number): Promise<ApprovalDecision> {
+    const { request, card } = question;
     const { id, abortSignal } = request;
     // A signal that has fired already never calls its listener.
     const cancelled = this.#isDisposed ? 'shutdown' : abortSignal?.aborted ? 'caller-abort' : undefined;
@@ -78,8 +80,7 @@ export class OpenQuestions {
     }, userWaitMs);
     const onAbort = () => this.cancel(entry, 'caller-abort');
     const entry: OpenQuestion = {
-      request,
-      card,
+      ...question,
       surface,
       settle: (decision) => {
         if (!this.#entries.delete(id)) return;

@@ -3,6 +3,7 @@ import { definedFields } from '../../../shared/defined-fields.ts';
 import { isSessionOnlyApprovalMemoryScope, resolveUserApprovalVerdict } from '../../../shared/permission-vocabulary.ts';
 import type { RiskLevel } from '../../../shared/risk-verdict.ts';
 import type { ApprovalRequest } from '../contracts.ts';
+import type { FolderIdentity } from '../folder-identity.ts';
 import type { OpenQuestion } from './open-questions.ts';
 
 // What may be saved from the card of an open question, as the host knows it: a window's word on it counts for nothing.
@@ -22,6 +23,7 @@ export interface ApprovalSnapshot extends Pick<
   /** The answer may hold for longer than the conversation. */
   readonly persistentAllowAllowed: boolean;
   readonly projectCwd?: string;
+  readonly workingDirectoryIdentity?: FolderIdentity;
   readonly shellRule?: ShellRuleSuggestion;
   /** The user may do without the missing sandbox until the conversation ends. */
   readonly floorSessionGrant?: { readonly code: string };
@@ -33,7 +35,7 @@ export interface ApprovalSnapshot extends Pick<
 
 const FLOOR_CODE = 'sandbox-unavailable';
 
-export function snapshotOf({ request, card }: OpenQuestion): ApprovalSnapshot {
+export function snapshotOf({ request, card, folder }: OpenQuestion): ApprovalSnapshot {
   const { approvalMemory, durableApprovalRecordAllowed, allowedChoices, hostShellExecutionPermitBinding } = request;
   const verdict = resolveUserApprovalVerdict(request);
   const isSessionOnly = approvalMemory?.kind === 'key' && isSessionOnlyApprovalMemoryScope(approvalMemory.scope);
@@ -51,6 +53,7 @@ export function snapshotOf({ request, card }: OpenQuestion): ApprovalSnapshot {
       (allowedChoices === undefined || allowedChoices.includes('allow-always')),
     sessionId: request.sessionId,
     projectCwd: card.projectCwd,
+    workingDirectoryIdentity: folder,
     shellRule: card.shellRule,
     floorSessionGrant: request.floorSessionAllowed && { code: FLOOR_CODE },
     hostShellExecutionPlan: (hostShellExecutionPermitBinding as { plan?: unknown } | undefined)?.plan,

@@ -1,0 +1,14 @@
+import { registerConfigTrustIpc } from '../../home/config-trust-ipc.ts';
+import { registerApprovalHandlers } from './approval-handlers.ts';
+import { registerModeHandlers } from './mode-handlers.ts';
+import type { PermissionsDomainContext } from './permissions-context.ts';
+import { registerPolicyHandlers } from './policy-handlers.ts';
+import { registerUserApprovalHandlers } from './user-approval-handlers.ts';
+
+export function registerPermissionsIpc(context: PermissionsDomainContext): void {
+  registerApprovalHandlers(context);
+  registerModeHandlers(context);
+  registerPolicyHandlers(context);
+  registerUserApprovalHandlers(context);
+  registerConfigTrustIpc(context);
+}
