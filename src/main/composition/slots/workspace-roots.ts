@@ -28,6 +28,7 @@ export const workspaceRoots: CompositionModule = {
       context,
       'auditLogger',
       'permissionManager',
+      'pluginSurfacePermissionScope',
       'memoryManager',
       'sideChatMemoryManager',
       'subAgentMemoryManager',
@@ -44,6 +45,7 @@ export const workspaceRoots: CompositionModule = {
       sessionStores: [...listedSessionStores, services.subAgentMemoryManager.sessions],
       liveScopeOwners: () => [
         ...[conversationLoop, sideChatConversationLoop, ...paneChatLoops.all()].map(scopesOf),
+        services.pluginSurfacePermissionScope,
         ...[later.subAgentRunnerRef?.fn, later.routineEngine].filter((owner) => owner !== undefined),
       ],
       routinesStore: later.routinesStore,
