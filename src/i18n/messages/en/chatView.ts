@@ -39,4 +39,12 @@ export default {
   'chatView.emptyState': 'Nothing was said in this conversation yet.',
   'chatView.responseComplete': 'The answer is complete.',
   'chatView.transcriptLabel': 'Conversation',
+  'chatView.permissionReviewSuggestionTitle': 'Fewer questions with a reviewer',
+  'chatView.permissionReviewSuggestionAllowAlways':
+    'You allow actions for good. A reviewer can decide about safe ones and ask you about the rest.',
+  'chatView.permissionReviewSuggestionRepeat':
+    'Actions allowed in the last {minutes} min: {count}. A reviewer can decide about safe ones and ask you about the rest.',
+  'chatView.permissionReviewSuggestionAction': 'Use the reviewer',
+  'chatView.permissionReviewSuggestionBusy': 'Switching on…',
+  'chatView.permissionReviewSuggestionDismiss': 'Not now',
 };

@@ -39,4 +39,12 @@ export default {
   'chatView.emptyState': '아직 대화가 없습니다.',
   'chatView.responseComplete': '답변이 완료되었습니다.',
   'chatView.transcriptLabel': '대화',
+  'chatView.permissionReviewSuggestionTitle': '검토자로 질문 줄이기',
+  'chatView.permissionReviewSuggestionAllowAlways':
+    '작업을 계속 허용하고 있습니다. 안전한 작업은 검토자가 결정하고 나머지만 묻게 할 수 있습니다.',
+  'chatView.permissionReviewSuggestionRepeat':
+    '최근 {minutes}분 동안 허용한 작업: {count}. 안전한 작업은 검토자가 결정하고 나머지만 묻게 할 수 있습니다.',
+  'chatView.permissionReviewSuggestionAction': '검토자 사용',
+  'chatView.permissionReviewSuggestionBusy': '켜는 중…',
+  'chatView.permissionReviewSuggestionDismiss': '나중에',
 };

@@ -51,6 +51,7 @@ export { default as composerProjectSelector } from './composerProjectSelector.ts
 export { default as customTitleBar } from './customTitleBar.ts';
 export { default as defaultTourScenarios } from './defaultTourScenarios.ts';
 export { default as desktopShell } from './desktopShell.ts';
+export { default as egressApprovalCard } from './egressApprovalCard.ts';
 export { default as errorBoundary } from './errorBoundary.ts';
 export { default as fileEditDiff } from './fileEditDiff.ts';
 export { default as floatingDock } from './floatingDock.ts';
@@ -71,6 +72,7 @@ export { default as notificationCenter } from './notificationCenter.ts';
 export { default as overlayCardRegion } from './overlayCardRegion.ts';
 export { default as pane } from './pane.ts';
 export { default as pendingAnswerDot } from './pendingAnswerDot.ts';
+export { default as permissionEvaluationContextPanel } from './permissionEvaluationContextPanel.ts';
 export { default as permissionModeBadge } from './permissionModeBadge.ts';
 export { default as permissionReviewStatusCard } from './permissionReviewStatusCard.ts';
 export { default as permissionsTab } from './permissionsTab.ts';

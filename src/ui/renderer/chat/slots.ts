@@ -31,6 +31,8 @@ export interface QuestionDockProps {
 export interface ChatSlots {
   /** One. */
   questionDock: ViewSlot<QuestionDockProps>;
+  /** One: what the agent may not do without the user's answer. */
+  approvalDock: ViewSlot<ChatSlotProps>;
   toolViews: ToolViewSlot;
   composerAbove: ViewSlot<ChatSlotProps>;
   composerMenus: ComposerMenuSlot;

@@ -17,6 +17,7 @@ export const noSlots: SlotLists = {
   overlays: [],
   toolViews: [],
   questionDock: [],
+  approvalDock: [],
   composerAbove: [],
   composerMenus: [],
   statusRow: [],

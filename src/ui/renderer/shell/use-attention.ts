@@ -1,6 +1,5 @@
 import { use, useMemo, useSyncExternalStore } from 'react';
 import { type AttentionAttribution, attributeAttention } from './attention.ts';
-import type { Neighbours } from './neighbours.ts';
 import { useOverlayFireQueue } from './overlay/overlay-fire-queue.ts';
 import { useWindowService, WindowServicesContext } from './window-services.ts';
 
@@ -10,8 +9,7 @@ const silent = () => () => {};
 export function useAttention(): AttentionAttribution<{ sessionId?: string }> {
   const chatGroups = useWindowService('chatGroups');
   const services = use(WindowServicesContext);
-  const { sessionsList } = services;
-  const { approvals, claims } = services as Partial<Neighbours>;
+  const { sessionsList, approvals, claims } = services;
   const { queue } = useOverlayFireQueue();
   const tiles = useSyncExternalStore(chatGroups.subscribeTiles, chatGroups.readTiles);
   const sessions = useSyncExternalStore(

@@ -78,6 +78,7 @@ export function PaneComposer(props: PaneComposerProps) {
   const reasoning = useReasoningControl(llm, facts);
   const hasNobody = lacksProvider(status.activeChatModel);
   const [questionDock] = useSlots('questionDock');
+  const [approvalDock] = useSlots('approvalDock');
   const above = useSlots('composerAbove');
   const statusSlots = useSlots('statusRow');
   const slotsAt = (side: 'start' | 'end') =>
@@ -99,6 +100,7 @@ export function PaneComposer(props: PaneComposerProps) {
         autoCompactEnabled={chatSettings.autoCompact}
         isReadOnly={isReadOnly}
       />
+      {approvalDock && <approvalDock.view chatGroupId={chatGroupId} />}
       {questionDock && questions.length > 0 && (
         <questionDock.view requests={questions} onResolved={chat.resolveAskQuestion} />
       )}

@@ -1,27 +1,13 @@
 import { use, useMemo, useSyncExternalStore } from 'react';
-import type { Neighbours } from '../../shell/neighbours.ts';
+import type { ApprovalCard } from '../../../../shared/approval.ts';
 import { WindowServicesContext } from '../../shell/window-services.ts';
 
-interface PendingApproval {
-  sessionId?: string;
-  toolName?: string;
-}
-
-const nothing: readonly PendingApproval[] = [];
+const nothing: readonly ApprovalCard[] = [];
 const silent = () => () => {};
 
 /** The calls of a conversation that wait for the user's decision. */
 export function usePendingApprovals(sessionId: string): readonly { toolName: string }[] {
-  const { approvals } = use(WindowServicesContext) as Partial<Neighbours>;
-  const pending = useSyncExternalStore(
-    approvals?.subscribe ?? silent,
-    () => (approvals?.getSnapshot() as readonly PendingApproval[] | undefined) ?? nothing,
-  );
-  return useMemo(
-    () =>
-      pending.flatMap((approval) =>
-        approval.sessionId === sessionId && approval.toolName ? { toolName: approval.toolName } : [],
-      ),
-    [pending, sessionId],
-  );
+  const { approvals } = use(WindowServicesContext);
+  const pending = useSyncExternalStore(approvals?.subscribe ?? silent, () => approvals?.getSnapshot() ?? nothing);
+  return useMemo(() => pending.filter((approval) => approval.sessionId === sessionId), [pending, sessionId]);
 }

@@ -1,0 +1,18 @@
+export default {
+  'permissionEvaluationContextPanel.title': 'Under which conditions it was judged',
+  'permissionEvaluationContextPanel.missingPayload': 'The conditions of this judgement are not known.',
+  'permissionEvaluationContextPanel.noContext': 'Not known',
+  'permissionEvaluationContextPanel.labelPolicy': 'Policy',
+  'permissionEvaluationContextPanel.labelSource': 'Source',
+  'permissionEvaluationContextPanel.labelWorkingDir': 'Working folder',
+  'permissionEvaluationContextPanel.labelAllowedPaths': 'Allowed folders',
+  'permissionEvaluationContextPanel.labelTargetPaths': 'Target paths',
+  'permissionEvaluationContextPanel.labelReviewerInput': 'Reviewer input',
+  'permissionEvaluationContextPanel.emptyAllowedPaths': 'None',
+  'permissionEvaluationContextPanel.emptyTargetPaths': 'None',
+  'permissionEvaluationContextPanel.categoryRead': 'read',
+  'permissionEvaluationContextPanel.categoryWrite': 'write',
+  'permissionEvaluationContextPanel.categoryNetwork': 'network',
+  'permissionEvaluationContextPanel.categoryShell': 'shell',
+  'permissionEvaluationContextPanel.categoryMeta': 'app',
+};

@@ -1,0 +1,18 @@
+export default {
+  'permissionEvaluationContextPanel.title': '판단 조건',
+  'permissionEvaluationContextPanel.missingPayload': '이 판단의 조건을 알 수 없습니다.',
+  'permissionEvaluationContextPanel.noContext': '알 수 없음',
+  'permissionEvaluationContextPanel.labelPolicy': '정책',
+  'permissionEvaluationContextPanel.labelSource': '출처',
+  'permissionEvaluationContextPanel.labelWorkingDir': '작업 폴더',
+  'permissionEvaluationContextPanel.labelAllowedPaths': '허용된 폴더',
+  'permissionEvaluationContextPanel.labelTargetPaths': '대상 경로',
+  'permissionEvaluationContextPanel.labelReviewerInput': '검토자 입력',
+  'permissionEvaluationContextPanel.emptyAllowedPaths': '없음',
+  'permissionEvaluationContextPanel.emptyTargetPaths': '없음',
+  'permissionEvaluationContextPanel.categoryRead': '읽기',
+  'permissionEvaluationContextPanel.categoryWrite': '쓰기',
+  'permissionEvaluationContextPanel.categoryNetwork': '네트워크',
+  'permissionEvaluationContextPanel.categoryShell': '셸',
+  'permissionEvaluationContextPanel.categoryMeta': '앱',
+};
