@@ -30,6 +30,7 @@ export { default as be_pluginUiHost } from './be_pluginUiHost.ts';
 export { default as be_policyStore } from './be_policyStore.ts';
 export { default as be_preload } from './be_preload.ts';
 export { default as be_renderHtmlPreview } from './be_renderHtmlPreview.ts';
+export { default as be_sandboxCapability } from './be_sandboxCapability.ts';
 export { default as be_shellPathPolicy } from './be_shellPathPolicy.ts';
 export { default as be_structuredCompact } from './be_structuredCompact.ts';
 export { default as be_subagentRunner } from './be_subagentRunner.ts';

@@ -1,0 +1,4 @@
+export default {
+  'be_sandboxCapability.partialLabel': 'partly confined',
+  'be_sandboxCapability.fsOnlyLabel': 'files only',
+};
