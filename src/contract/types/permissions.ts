@@ -144,6 +144,8 @@ declare module '../channel-map.ts' {
     };
     [PERMISSIONS.sandboxCapability]: { args: []; answer: SandboxStatusReport };
     [PERMISSIONS.recentlyDeniedList]: { args: []; answer: IpcResult<{ entries: readonly unknown[] }> };
+    /** The call is asked about once more before it runs. */
+    [PERMISSIONS.recentlyDeniedRerun]: { args: [request: { id: string; intent: GestureProof }]; answer: IpcResult };
     [PERMISSIONS.homeTrustReview]: { args: []; answer: IpcResult<HomeTrustReview> };
     /** Without keys: everything that the review showed. */
     [PERMISSIONS.homeTrustApprove]: {

@@ -3,6 +3,7 @@ import { registerApprovalHandlers } from './approval-handlers.ts';
 import { registerModeHandlers } from './mode-handlers.ts';
 import type { PermissionsDomainContext } from './permissions-context.ts';
 import { registerPolicyHandlers } from './policy-handlers.ts';
+import { registerRecentlyDeniedHandlers } from './recently-denied-handlers.ts';
 import { registerUserApprovalHandlers } from './user-approval-handlers.ts';
 
 export function registerPermissionsIpc(context: PermissionsDomainContext): void {
@@ -10,5 +11,6 @@ export function registerPermissionsIpc(context: PermissionsDomainContext): void 
   registerModeHandlers(context);
   registerPolicyHandlers(context);
   registerUserApprovalHandlers(context);
+  registerRecentlyDeniedHandlers(context);
   registerConfigTrustIpc(context);
 }
