@@ -24,12 +24,12 @@ const listed = async (input: object) => {
 };
 
 test('a folder is listed to a depth, without secrets and without following links', async () => {
-  assert.deepEqual(await listed({ depth: 1 }), ['.gitignore link node_modules notes.md src', false]);
+  assert.deepEqual(await listed({ depth: 1 }), ['.git .gitignore link node_modules notes.md src', false]);
   assert.deepEqual(await listed({ depth: 3 }), [
-    '.gitignore link node_modules notes.md src src/a.ts src/deep src/deep/b.ts',
+    '.git .gitignore link node_modules notes.md src src/a.ts src/deep src/deep/b.ts',
     false,
   ]);
-  assert.deepEqual(await listed({ depth: 3, limit: 2 }), ['.gitignore link', true]);
+  assert.deepEqual(await listed({ depth: 3, limit: 2 }), ['.git .gitignore', true]);
   const refused = await call(list, { path: 'notes.md' });
   assert.equal(refused.error, `list_files requires a directory: ${at('notes.md')}`);
 });

@@ -2,7 +2,7 @@ import { join, sep } from 'node:path';
 import { CodedError } from '../../shared/coded-error.ts';
 import { isPathWithin } from '../../shared/path-within.ts';
 import { qorHome } from '../home/qor-home.ts';
-import { sensitiveFilePattern } from '../shell-analysis/paths/file-admission.ts';
+import { admissionDeniedFilePattern } from '../shell-analysis/paths/file-admission.ts';
 import { canonicalPathOf } from '../tool-execution/canonical-path.ts';
 import { isNetworkPath } from '../workspace/path-form.ts';
 
@@ -25,7 +25,10 @@ export function assertWriteTarget(path: string): void {
   // The user's first project lies in the application's own folder.
   const workspace = canonicalPathOf(join(qorHome(), 'workspace'));
   const names = (isPathWithin(workspace, path) ? path.slice(workspace.length) : path).split(sep);
-  if (names.some((name) => CONTROL_FOLDERS.has(name.toLowerCase())) || sensitiveFilePattern(path, 'write') !== null) {
+  if (
+    names.some((name) => CONTROL_FOLDERS.has(name.toLowerCase())) ||
+    admissionDeniedFilePattern(path, 'write') !== null
+  ) {
     throw new CodedError('protected-write-target', `${path} controls other programs, so tools do not write it`);
   }
 }

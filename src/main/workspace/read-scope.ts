@@ -1,8 +1,8 @@
 import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { isPathWithin } from '../../shared/path-within.ts';
+import { admissionDeniedFilePattern } from '../shell-analysis/paths/file-admission.ts';
 import { isNetworkPath, isPlainPath } from './path-form.ts';
-import { isSensitivePath } from './sensitive-paths.ts';
 
 export type ReadScopeAnswer =
   | { ok: true; resolved: string; realPath: string }
@@ -37,6 +37,6 @@ export async function guardPreviewReadScope(path: string, roots: readonly string
   if (!realRoots.some((root) => root !== undefined && isPathWithin(root, realPath))) {
     return { ok: false, error: 'path-not-allowed' };
   }
-  if (isSensitivePath(realPath)) return { ok: false, error: 'sensitive-path' };
+  if (admissionDeniedFilePattern(realPath) !== null) return { ok: false, error: 'sensitive-path' };
   return { ok: true, resolved, realPath };
 }

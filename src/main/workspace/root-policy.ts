@@ -4,9 +4,9 @@ import { resolve } from 'node:path';
 import { t } from '../../i18n/translate.ts';
 import { isPathWithin } from '../../shared/path-within.ts';
 import { qorHome } from '../home/qor-home.ts';
+import { admissionDeniedFilePattern } from '../shell-analysis/paths/file-admission.ts';
 import { canonicalPathKey } from './canonical-path.ts';
 import { isNetworkPath, isPlainPath } from './path-form.ts';
-import { isSensitivePath } from './sensitive-paths.ts';
 
 // Some folders are never opened for the agent, whoever asks; others only after the user has read what comes with them.
 export type RootRefusal =
@@ -50,7 +50,7 @@ export function checkWorkspaceRootHardDeny(path: string): RootCheck {
   if (isPathWithin(ownHome, key) && !isPathWithin(`${ownHome}/workspace`, key)) {
     return refuse('root-is-application-folder');
   }
-  if (isSensitivePath(key)) return refuse('root-is-sensitive');
+  if (admissionDeniedFilePattern(key) !== null) return refuse('root-is-sensitive');
 
   const adjacencyWarnings: string[] = [];
   if (key === canonicalPathKey(homedir())) adjacencyWarnings.push(t('mainDialog.rootIsHomeWarning'));

@@ -1,6 +1,6 @@
 import { readdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
-import { sensitivePathTest } from './sensitive-paths.ts';
+import { createFileMatchers } from '../shell-analysis/paths/file-admission.ts';
 
 export interface WalkedFile {
   path: string;
@@ -32,7 +32,7 @@ const SKIPPED = new Set([
 export async function walkWorkspaceFiles(root: string): Promise<WalkedFolder> {
   const realRoot = await realpath(root).catch(() => undefined);
   if (realRoot === undefined) return { files: [], truncated: false };
-  const isSensitive = sensitivePathTest();
+  const { admissionDenied } = createFileMatchers();
   const files: WalkedFile[] = [];
   let left = MAX_ENTRIES;
   let folders = [''];
@@ -47,7 +47,7 @@ export async function walkWorkspaceFiles(root: string): Promise<WalkedFolder> {
         if (left === 0) return { files, truncated: true };
         left -= 1;
         const relativePath = folder === '' ? entry.name : `${folder}/${entry.name}`;
-        if (isSensitive(join(realRoot, relativePath))) continue;
+        if (admissionDenied(join(realRoot, relativePath)) !== null) continue;
         if (entry.isFile()) files.push({ path: join(root, relativePath), relativePath });
         else if (entry.isDirectory() && !SKIPPED.has(entry.name)) below.push(relativePath);
       }

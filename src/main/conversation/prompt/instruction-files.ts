@@ -3,8 +3,8 @@ import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { isPathWithin } from '../../../shared/path-within.ts';
 import { openWithoutFollowing } from '../../home/pinned-folder.ts';
 import { readExactly } from '../../secrets/stable-read.ts';
+import { admissionDeniedFilePattern } from '../../shell-analysis/paths/file-admission.ts';
 import { decodeStart } from './cut-to-bytes.ts';
-import { isSensitiveFile } from './sensitive-files.ts';
 
 // Instruction files belong to whoever wrote the project: they may be pipes, enormous, or name files that are none of
 // the project's business. They are read on the main thread, so nothing here waits, and nothing is read that would only
@@ -45,7 +45,7 @@ interface InstructionFile {
 function readConfined(root: string, path: string): InstructionFile | undefined {
   try {
     const canonicalPath = realpathSync(path);
-    if (!isPathWithin(root, canonicalPath) || isSensitiveFile(canonicalPath)) return undefined;
+    if (!isPathWithin(root, canonicalPath) || admissionDeniedFilePattern(canonicalPath) !== null) return undefined;
     const descriptor = openWithoutFollowing(canonicalPath);
     try {
       const status = fstatSync(descriptor);

@@ -4,7 +4,7 @@ import { basename, extname } from 'node:path';
 import type { AttachableFile } from '../../../contract/types/attach.ts';
 import { sniffComposerImageFormat } from '../../../shared/composer-image-formats.ts';
 import { isDeniedFile } from '../../../shared/openable-files.ts';
-import { isSensitivePath } from '../../workspace/sensitive-paths.ts';
+import { admissionDeniedFilePattern } from '../../shell-analysis/paths/file-admission.ts';
 
 export type AttachRefusal = 'denied-extension' | 'sensitive-path' | 'not-found' | 'not-a-file';
 
@@ -18,10 +18,9 @@ const SNIFFED_BYTES = 16;
 export async function checkAttachableFile(path: string): Promise<CheckedAttachment> {
   const refuse = (reason: AttachRefusal) => ({ ok: false, reason }) as const;
   if (isDeniedFile(path)) return refuse('denied-extension');
-  if (isSensitivePath(path)) return refuse('sensitive-path');
   try {
+    if (admissionDeniedFilePattern(path) !== null) return refuse('sensitive-path');
     const realPath = await realpath(path);
-    if (isSensitivePath(realPath)) return refuse('sensitive-path');
     if (isDeniedFile(realPath)) return refuse('denied-extension');
     const content = await openFile(realPath);
     if (!content) return refuse('not-a-file');

@@ -5,9 +5,9 @@ import type { WorkspaceEntry } from '../../../contract/types/workspace.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import { isPathWithin } from '../../../shared/path-within.ts';
 import { redactHomePathsInText } from '../../permissions/dlp/home-paths.ts';
+import { createFileMatchers } from '../../shell-analysis/paths/file-admission.ts';
 import { isForeignLinkTarget } from '../../workspace/path-form.ts';
 import { fileFailure, guardPreviewReadScope } from '../../workspace/read-scope.ts';
-import { sensitivePathTest } from '../../workspace/sensitive-paths.ts';
 
 const MAX_ENTRIES = 1_000;
 
@@ -39,13 +39,13 @@ async function readEntries(
   realPath: string,
   root: string | undefined,
 ): Promise<Omit<FolderList, 'path'>> {
-  const isSensitive = sensitivePathTest();
+  const { admissionDenied } = createFileMatchers();
   const entries: WorkspaceEntry[] = [];
   let hidden = 0;
   let truncated = false;
   for await (const entry of await opendir(realPath)) {
     const own = join(realPath, entry.name);
-    if (isSensitive(own)) {
+    if (admissionDenied(own) !== null) {
       hidden += 1;
       continue;
     }

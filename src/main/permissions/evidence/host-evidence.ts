@@ -1,13 +1,13 @@
 import { inspectBashCommand } from '../../shell-analysis/host-shell-checks.ts';
+import { sensitiveFilePattern } from '../../shell-analysis/paths/file-admission.ts';
 import { screenUrlEgress } from '../../shell-analysis/url-egress.ts';
-import { isSensitivePath } from '../../workspace/sensitive-paths.ts';
 import type { EvidenceSources } from './evidence-sources.ts';
 import { rememberedDenial } from './remembered-denial.ts';
 
 /** What this host can find out about a call. */
 export const hostEvidence: EvidenceSources = {
   rememberedDenial,
-  isSecretFile: isSensitivePath,
+  isSecretFile: (path) => sensitiveFilePattern(path) !== null,
   inspectShell: ({ dialect, command, cwd }) => (dialect === 'bash' ? inspectBashCommand(command, cwd) : undefined),
   screenUrl(url, allowPrivateNetwork) {
     const screened = screenUrlEgress({ url, allowPrivateNetwork });

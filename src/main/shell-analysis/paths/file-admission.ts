@@ -2,9 +2,11 @@ import { lstatSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { isPathWithin } from '../../../shared/path-within.ts';
 import type { ToolExecutionResult } from '../../tool-execution/contracts.ts';
-import { sensitivePathTest } from '../../workspace/sensitive-paths.ts';
 import type { PathEffect } from '../contracts.ts';
 import { expandLeadingTilde } from './leading-tilde.ts';
+import { protectedControlClass } from './path-effect.ts';
+import { createSensitivePathMatcher, type SensitivePathMatcher } from './sensitive-matcher.ts';
+import { isVerifiedHostSkillScript } from './skill-scripts.ts';
 
 // Whether an agent may touch a file: it must be no secret, and where a boundary holds it must lie within the folders of
 // the call, also after all links were followed.
@@ -15,26 +17,23 @@ export interface FileAccessContext {
   readonly blockReadsOutsideWorkingDirectories?: boolean;
 }
 
-/** Answers the pattern that a path matches. */
-export type FilePatternMatcher = (realPath: string) => string | null;
-
 export interface FileMatchers {
   /** Holds secrets. */
-  readonly sensitive: FilePatternMatcher;
+  readonly sensitive: SensitivePathMatcher;
   /** Agents get it in no case. */
-  readonly admissionDenied: FilePatternMatcher;
+  readonly admissionDenied: SensitivePathMatcher;
 }
-
-const SECRET = 'the patterns of secret files';
 
 /** For many real paths one after the other. */
-export function createFileMatchers(_effect: PathEffect = 'read'): FileMatchers {
-  const isSensitive = sensitivePathTest();
-  const match: FilePatternMatcher = (realPath) => (isSensitive(realPath) ? SECRET : null);
-  return { sensitive: match, admissionDenied: match };
+export function createFileMatchers(effect: PathEffect = 'read'): FileMatchers {
+  const denied = createSensitivePathMatcher(effect, false);
+  return {
+    sensitive: createSensitivePathMatcher(effect, true),
+    admissionDenied: effect === 'read' ? denied : (path) => denied(path) ?? protectedControlClass(path) ?? null,
+  };
 }
 
-const matchPath = (path: string, match: FilePatternMatcher): string | null => {
+const matchPath = (path: string, match: SensitivePathMatcher): string | null => {
   const lexical = resolve(expandLeadingTilde(path));
   return match(lexical) ?? match(canonicalOr(lexical));
 };
@@ -54,6 +53,8 @@ function canonicalOr(path: string): string {
   }
 }
 
+const isHostScript = (path: string) => isVerifiedHostSkillScript(canonicalOr(resolve(expandLeadingTilde(path))));
+
 export function ensureFileAccess(
   path: string,
   { cwd, extraAllowedDirectories = [], blockReadsOutsideWorkingDirectories = false }: FileAccessContext,
@@ -61,7 +62,7 @@ export function ensureFileAccess(
 ): ToolExecutionResult | null {
   const pattern = admissionDeniedFilePattern(path, effect);
   if (pattern !== null) return { output: `Sensitive path: ${path} matches ${pattern}`, isError: true };
-  if (effect === 'read' && !blockReadsOutsideWorkingDirectories) return null;
+  if (effect === 'read' && (!blockReadsOutsideWorkingDirectories || isHostScript(path))) return null;
   const { allowed, reason } = validateSandboxPath(path, cwd, extraAllowedDirectories);
   return allowed ? null : { output: `Sandbox: ${reason}`, isError: true };
 }
