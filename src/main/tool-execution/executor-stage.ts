@@ -7,6 +7,7 @@ import { readPermissionSettings } from '../permissions/settings/permission-setti
 import { updatePermissionSettings } from '../permissions/settings/reviewer-settings.ts';
 import type { ToolOutputCaptureHandle } from '../sessions/contracts.ts';
 import { sensitiveFilePattern } from '../shell-analysis/paths/file-admission.ts';
+import { RuleBasedRiskClassifier } from '../shell-analysis/risk/rule-classifier.ts';
 import type { ExecuteOptions, ToolUse } from './contracts.ts';
 import { HookRunner } from './in-process-hooks.ts';
 import type { GateOfCalls, PermissionsOfCalls, ToolExecutorServices } from './ports.ts';
@@ -34,12 +35,14 @@ export function startToolExecution(context: BootstrapContext): ToolExecutionServ
   const hookRunner = new HookRunner();
   hideDeniedTools(context);
   offerReruns(context);
+  const riskRules = new RuleBasedRiskClassifier();
   const toolExecutionParts: ToolExecutionParts = {
     ...(auditLogger && { auditLogger }),
     readsAreConfined: () => readPermissionSettings().permissions.blockReadsOutsideWorkingDirectories,
     openDirectoryForGood,
     screenUrl: (url, allowPrivateNetwork) => hostEvidence.screenUrl?.(url, allowPrivateNetwork),
     sensitivePatternNear: (path) => sensitiveFilePattern(path) ?? undefined,
+    classifyRisk: (facts) => riskRules.classify(facts),
     canCheckpointWrite,
     runWithCodeCheckpoint,
   };
