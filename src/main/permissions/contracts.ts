@@ -275,6 +275,13 @@ export interface ProjectRules {
   /** Throws when they were not loaded. */
   stateFor(folder: string): ProjectRulesState;
   getRevision(): number;
+  addRule(folder: string, rule: StoredPermissionRule, authority?: ApprovalAuthority): Promise<void>;
+  /** `storedIdentity`: of the file in which the rule was listed. */
+  removeRule(
+    folder: string,
+    rule: Pick<StoredPermissionRule, 'pattern' | 'action'>,
+    storedIdentity?: string,
+  ): Promise<void>;
 }
 
 export type ProjectRulesState =
@@ -295,8 +302,8 @@ export interface PolicyState {
   rulesLoadError: Error | undefined;
   /** Every decision made before this is void. */
   raisePolicyGeneration(): void;
-  broadcastConfigChanged(): void;
-  revokeAllPluginAccess(reason: string): void;
+  /** After each change of a rule, with what changed. */
+  rulesChanged(reason: string): void;
 }
 
 export interface ApprovalAuthority {

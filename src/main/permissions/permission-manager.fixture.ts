@@ -7,6 +7,8 @@ const projectRules: ProjectRules = {
   ensureLoaded: async () => projectRules.stateFor(PROJECT),
   stateFor: () => ({ ok: true, projectRoot: PROJECT, rules: [] }),
   getRevision: () => 0,
+  addRule: async () => undefined,
+  removeRule: async () => undefined,
 };
 
 /** Without any file behind it. */

@@ -1,12 +1,10 @@
 import type { ToolCategory, ToolSource } from '../../shared/approval.ts';
-import { CodedError } from '../../shared/coded-error.ts';
 import {
   DEFAULT_PERMISSION_MODE,
   type PermissionMode,
   type UserOwnedSurface,
   type UserOwnedSurfaceChoice,
 } from '../../shared/permission-vocabulary.ts';
-import type { PathGrants } from '../workspace/workspace-roots.ts';
 import type {
   CodedReason,
   PermissionContext,
@@ -16,6 +14,7 @@ import type {
   ProjectRules,
   ProjectRulesState,
   ReviewerDispatchResult,
+  RuleVerdict,
   StoredPermissionRule,
 } from './contracts.ts';
 import type { EvidenceSources, PolicyOfCall } from './evidence/evidence-sources.ts';
@@ -25,17 +24,21 @@ import { type IssuedPermissionRequest, IssuedDecisions, type PipelineDraft } fro
 import { failingHigh, type ReviewerInstallation } from './installed-reviewer.ts';
 import { type JudgeBreakerLimits, JudgeCircuitBreaker, type JudgePause } from './judge-breaker.ts';
 import type { RecentlyDeniedStore } from './recently-denied.ts';
+import {
+  checkNetworkPermission,
+  type NetworkPermission,
+  type NetworkRequest,
+  networkRuleDecision,
+  type NetworkRuleDecision,
+  type NetworkRuleQuestion,
+} from './rules/network-rules.ts';
+import { newStoredRule } from './rules/stored-rule.ts';
+import { matchToolRules } from './rules/tool-rules.ts';
+import { UserRules } from './rules/user-rules.ts';
 import { isSessionGrantSuspended, rootSessionOf } from './session-families.ts';
 import { SessionGrants } from './session-grants.ts';
 import { ShellAuthorizations } from './shell-authorizations.ts';
 import type { BrowserScopeTest } from './surface-evidence.ts';
-
-/** How rules are written, for those that hold for one conversation alone. */
-export interface RuleFormat {
-  /** Checked and stamped. Throws for what is no rule. */
-  parse(rule: { pattern: string; action: 'allow' }): StoredPermissionRule;
-  isCurrent(rule: StoredPermissionRule): boolean;
-}
 
 export interface UserApprovalHit {
   readonly toolName: string;
@@ -52,14 +55,13 @@ export interface PermissionManagerNeeds {
   /** Changes whenever the user's consent to shells on Windows does. */
   readonly shellConsentRevision?: () => string;
   readonly isIssuedBrowserScope?: BrowserScopeTest;
-  readonly ruleFormat?: RuleFormat;
-  readonly storeMode?: (mode: PermissionMode) => Promise<void>;
-  readonly pathGrants?: PathGrants;
   readonly recentlyDenied?: RecentlyDeniedStore;
   readonly announceChange?: () => void;
   readonly announceMode?: (mode: PermissionMode) => void;
   readonly announceApprovalHit?: (hit: UserApprovalHit) => void;
   readonly revokePluginAccess?: (reason: string) => void;
+  /** No model is offered what they forbid. */
+  readonly hideDeniedTools?: (denyRules: readonly StoredPermissionRule[]) => void;
 }
 
 /** The one authority that says what a tool may do. Whatever changes the policy voids the decisions made before. */
@@ -72,6 +74,7 @@ export class PermissionManager implements PolicyState {
   rulesLoadError: Error | undefined;
 
   readonly #needs: PermissionManagerNeeds;
+  readonly #stored: UserRules;
   readonly #grants = new SessionGrants();
   readonly #decisions: IssuedDecisions;
   readonly #shells = new ShellAuthorizations(() => this.getPolicyEpoch());
@@ -84,6 +87,7 @@ export class PermissionManager implements PolicyState {
     this.#needs = needs;
     this.permissionsFilePath = needs.permissionsFilePath;
     this.projectRuleScopes = needs.projectRuleScopes;
+    this.#stored = new UserRules(this);
     this.#shellConsent = this.#currentShellConsent();
     this.#decisions = new IssuedDecisions({
       getPolicyEpoch: () => this.getPolicyEpoch(),
@@ -182,6 +186,12 @@ export class PermissionManager implements PolicyState {
     this.#needs.revokePluginAccess?.(reason);
   }
 
+  rulesChanged(reason: string): void {
+    this.#policyChanged();
+    this.revokeAllPluginAccess(reason);
+    this.#needs.hideDeniedTools?.(this.getVisibilityDenyRules());
+  }
+
   /** While there is one, every call is refused. */
   storeError(): string | undefined {
     return this.rulesLoadError?.message ?? this.#needs.settingsError?.();
@@ -210,7 +220,9 @@ export class PermissionManager implements PolicyState {
 
   /** The mode holds once it is written down. */
   async setModePersist(mode: PermissionMode): Promise<void> {
-    await this.#needs.storeMode?.(mode);
+    await this.#stored.updateRulesFile((file) => {
+      file.mode = mode;
+    });
     this.setMode(mode);
   }
 
@@ -224,15 +236,48 @@ export class PermissionManager implements PolicyState {
     return this.rules.filter(({ action }) => action === 'deny');
   }
 
-  /** Rules that open a path go with the folder in which it lies. */
-  prunePathGrantsUnderRoot: PathGrants['prunePathGrantsUnderRoot'] = (root, context) =>
-    this.#needs.pathGrants?.prunePathGrantsUnderRoot(root, context) ?? [];
-
-  countPathGrantsUnderRoot: PathGrants['countPathGrantsUnderRoot'] = (root, context) =>
-    this.#needs.pathGrants?.countPathGrantsUnderRoot(root, context) ?? 0;
-
   ensureProjectRulesLoaded(folder: string): Promise<ProjectRulesState> {
     return this.projectRuleScopes.ensureLoaded(folder);
+  }
+
+  // What the user allowed or forbade for good.
+
+  loadRulesFromFile(): void {
+    this.#stored.loadRulesFromFile();
+    this.#needs.hideDeniedTools?.(this.getVisibilityDenyRules());
+  }
+
+  addRulePersist: UserRules['addRulePersist'] = (...rule) => this.#stored.addRulePersist(...rule);
+  addAlwaysAllowedPersist: UserRules['addAlwaysAllowedPersist'] = (...tool) =>
+    this.#stored.addAlwaysAllowedPersist(...tool);
+  addAlwaysDeniedPersist: UserRules['addAlwaysDeniedPersist'] = (tool) => this.#stored.addAlwaysDeniedPersist(tool);
+  removeRulePersist: UserRules['removeRulePersist'] = (...rule) => this.#stored.removeRulePersist(...rule);
+  listScopedRules: UserRules['listScopedRules'] = () => this.#stored.listScopedRules();
+
+  /** Rules that open a path go with the folder in which it lies. */
+  prunePathGrantsUnderRoot: UserRules['prunePathGrantsUnderRoot'] = (...root) =>
+    this.#stored.prunePathGrantsUnderRoot(...root);
+  countPathGrantsUnderRoot: UserRules['countPathGrantsUnderRoot'] = (...root) =>
+    this.#stored.countPathGrantsUnderRoot(...root);
+
+  networkRuleDecision(question: NetworkRuleQuestion): Promise<NetworkRuleDecision | undefined> {
+    return networkRuleDecision(this, question);
+  }
+
+  checkNetworkPermission(request: NetworkRequest, context: PermissionContext): Promise<NetworkPermission> {
+    return checkNetworkPermission(this, request, context);
+  }
+
+  /** Of an address that a call loads, or is led on to. */
+  checkNetworkRules(
+    url: string,
+    folder: string,
+    allowPrivateNetworks: boolean,
+  ): Pick<RuleVerdict, 'admissionDenial' | 'decision' | 'exfiltration'> {
+    const project = this.#projectOf(folder);
+    if (!project.ok) return { admissionDenial: project.error.message };
+    const intent = { kind: 'webfetch', url, privateNetwork: allowPrivateNetworks } as const;
+    return matchToolRules(intent, folder, this.rules, project.rules);
   }
 
   // Who reviews calls in the user's place.
@@ -286,13 +331,11 @@ export class PermissionManager implements PolicyState {
   addSessionRule(sessionId: string, pattern: string): void {
     this.refreshShellSessionConsent();
     if (!sessionId) throw new Error('A session rule requires its conversation session');
-    const { ruleFormat } = this.#needs;
-    if (!ruleFormat) throw new CodedError('rules-unavailable', 'This host keeps no permission rules');
-    const rule = ruleFormat.parse({ pattern, action: 'allow' });
+    const rule = newStoredRule({ pattern, action: 'allow' });
     if (!/^(?:Bash|PowerShell|Network)\(/.test(rule.pattern)) {
       throw new Error(`A session rule must be a Bash(...), PowerShell(...) or Network(...) rule; got ${pattern}`);
     }
-    this.#grants.addRule(sessionId, rule, (stored) => ruleFormat.isCurrent(stored));
+    this.#grants.addRule(sessionId, rule);
     this.#policyChanged();
   }
 

@@ -1,7 +1,8 @@
+import { dirname } from 'node:path';
 import { PERMISSIONS } from '../../shared/ipc-channels.ts';
 import type { BootstrapContext } from '../composition/service-map.ts';
+import { onConfigTrustChanged } from '../home/config-trust.ts';
 import { emit } from '../ipc/handle.ts';
-import type { ProjectRules } from './contracts.ts';
 import { hostEvidence } from './evidence/host-evidence.ts';
 import { PermissionManager } from './permission-manager.ts';
 import {
@@ -10,10 +11,11 @@ import {
   setActivePluginSurfacePermissionScope,
 } from './plugin-surface-scope.ts';
 import { RecentlyDeniedStore } from './recently-denied.ts';
+import { ProjectRuleScopes } from './rules/project-rule-scopes.ts';
+import { permissionsFilePath } from './rules/user-rules-file.ts';
 import { withholdSessionAuthority } from './session-families.ts';
 import { endSessionScopedPermissions, type SessionScopeHolders } from './session-scope-end.ts';
 import { readPermissionSettings } from './settings/permission-settings.ts';
-import { permissionsFilePath, readStoredMode, storeMode } from './stored-mode.ts';
 
 export interface PermissionServices {
   permissionManager: PermissionManager;
@@ -30,23 +32,20 @@ export function startPermissions(context: BootstrapContext): PermissionServices 
   const broadcastPermissionConfigChanged = () => emit(windows(), PERMISSIONS.configChanged, {});
   const permissionManager = new PermissionManager({
     permissionsFilePath: permissionsFilePath(),
-    projectRuleScopes: noProjectRules,
+    projectRuleScopes: new ProjectRuleScopes(dirname(permissionsFilePath())),
     evidence: hostEvidence,
     settingsError: unreadableSettings,
-    storeMode,
     recentlyDenied: new RecentlyDeniedStore(undefined, (summary) =>
       emit(windows(), PERMISSIONS.recentlyDeniedChanged, summary),
     ),
     announceChange: broadcastPermissionConfigChanged,
+    hideDeniedTools: (denyRules) => context.toolRegistry?.setDenyRules(denyRules),
     announceMode: (mode) => emit(windows(), PERMISSIONS.modeChanged, { mode }),
     announceApprovalHit: ({ scope, ...hit }) =>
       emit(windows(), PERMISSIONS.userApprovalHit, { ...hit, scope: scope === 'project' ? 'persistent' : scope }),
   });
-  try {
-    permissionManager.mode = readStoredMode() ?? permissionManager.mode;
-  } catch (error) {
-    permissionManager.rulesLoadError = error as Error;
-  }
+  permissionManager.loadRulesFromFile();
+  onConfigTrustChanged(() => permissionManager.loadRulesFromFile());
   const pluginSurfacePermissionScope = createPluginSurfacePermissionScope({
     readPersistedDirectories: () => readPermissionSettings().permissions.additionalDirectories,
     onSessionDirectoryAdded: broadcastPermissionConfigChanged,
@@ -69,10 +68,3 @@ function unreadableSettings(): string | undefined {
   const { fault } = readPermissionSettings();
   return fault?.kind === 'file-unreadable' ? `The permission settings cannot be read: ${fault.detail}` : undefined;
 }
-
-/** Projects have no rules of their own yet. */
-const noProjectRules: ProjectRules = {
-  ensureLoaded: async (folder) => noProjectRules.stateFor(folder),
-  stateFor: (folder) => ({ ok: true, projectRoot: folder, rules: [] }),
-  getRevision: () => 0,
-};

@@ -9,10 +9,7 @@ const floor = { code: 'sandbox-unavailable', reason: '' };
 
 test('rules of a conversation hold for its family, and those for commands as long as the consent behind them', () => {
   let consent = 'one';
-  const manager = managerOf({
-    shellConsentRevision: () => consent,
-    ruleFormat: { parse: (rule) => ({ ...rule, shellRuleVersion: 1 }), isCurrent: () => true },
-  });
+  const manager = managerOf({ shellConsentRevision: () => consent });
   noteChildSession('helper', 'lead');
   noteChildSession('stranger', 'lead');
   withholdSessionAuthority('stranger');

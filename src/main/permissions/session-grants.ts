@@ -1,4 +1,5 @@
 import type { CodedReason, StoredPermissionRule } from './contracts.ts';
+import { isCurrentShellRuleVersion } from './rules/stored-rule.ts';
 import { endsWith, isSessionGrantSuspended, rootSessionOf } from './session-families.ts';
 import { BrowserSitePermissions, UserOwnedSurfaceStore } from './surface-stores.ts';
 
@@ -26,10 +27,10 @@ export class SessionGrants {
     this.floorGrants.add(sessionId);
   }
 
-  addRule(sessionId: string, rule: StoredPermissionRule, isCurrent: (stored: StoredPermissionRule) => boolean): void {
+  addRule(sessionId: string, rule: StoredPermissionRule): void {
     const rules = this.rules.get(sessionId) ?? [];
     const existing = rules.find(({ pattern }) => pattern === rule.pattern);
-    if (existing && isCurrent(existing)) return;
+    if (existing && isCurrentShellRuleVersion(existing)) return;
     this.rules.set(sessionId, [...rules.filter((stored) => stored !== existing), rule]);
   }
 

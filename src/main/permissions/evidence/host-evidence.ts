@@ -1,12 +1,16 @@
 import { inspectBashCommand } from '../../shell-analysis/host-shell-checks.ts';
 import { sensitiveFilePattern } from '../../shell-analysis/paths/file-admission.ts';
 import { screenUrlEgress } from '../../shell-analysis/url-egress.ts';
+import { matchShellRules } from '../rules/shell-rules.ts';
+import { matchToolRules } from '../rules/tool-rules.ts';
 import type { EvidenceSources } from './evidence-sources.ts';
 import { rememberedDenial } from './remembered-denial.ts';
 
 /** What this host can find out about a call. */
 export const hostEvidence: EvidenceSources = {
   rememberedDenial,
+  matchToolRules,
+  matchShellRules: (call, ...rules) => matchShellRules(call, rules),
   isSecretFile: (path) => sensitiveFilePattern(path) !== null,
   inspectShell: ({ dialect, command, cwd }) => (dialect === 'bash' ? inspectBashCommand(command, cwd) : undefined),
   screenUrl(url, allowPrivateNetwork) {

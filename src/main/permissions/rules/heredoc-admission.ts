@@ -1,0 +1,101 @@
+import type { ShellCommandStatement, ShellStatement, ShellWord } from '../../shell-analysis/command-model.ts';
+import type { PreparedShellCommand, StaticArgv } from '../../shell-analysis/contracts.ts';
+import { SHELL_LITERAL_LIMITS } from '../../shell-analysis/limits.ts';
+import { heredocLiteralSupport } from '../../shell-analysis/prepared-command.ts';
+import {
+  type ShellAnalysisWorkBudget,
+  shellAnalysisWorkBudget,
+  shellRuleInspectionChecks as checks,
+  shellWordValues,
+} from '../../shell-analysis/rule-inspection.ts';
+
+// A command that writes a long file from quoted text is short, apart from that text. It is judged by its own length when
+// nothing can run what the text holds.
+
+export interface AdmittedCommand {
+  readonly command: string;
+  readonly literalDataBytes: number;
+  /** Carries the mark that its data was looked at. */
+  readonly parsed?: PreparedShellCommand;
+}
+
+const { commandLength: MAX_COMMAND, heredocDataBytes: MAX_DATA } = SHELL_LITERAL_LIMITS;
+
+/** Nothing for a command that is too long to be judged. */
+export function stripHeredocLiteralData(command: string, dialect: 'bash' | 'powershell'): AdmittedCommand | undefined {
+  const ordinary = command.length <= MAX_COMMAND ? { command, literalDataBytes: 0 } : undefined;
+  if (dialect !== 'bash' || !command.includes('<<')) return ordinary;
+  if (command.length > MAX_COMMAND + MAX_DATA) return undefined;
+  const parsed = heredocLiteralSupport.parse(command);
+  if (!parsed.analysis.ok) return ordinary;
+  const data = new HeredocData(shellAnalysisWorkBudget());
+  if (!data.collect(parsed.analysis.program) || data.words.length === 0) return ordinary;
+  if (data.bytes > MAX_DATA || command.length - data.characters > MAX_COMMAND) return undefined;
+  heredocLiteralSupport.markStripped(parsed, data.characters, data.words);
+  return { command, literalDataBytes: data.bytes, parsed };
+}
+
+class HeredocData {
+  readonly words: ShellWord[] = [];
+  bytes = 0;
+  characters = 0;
+  readonly #budget: ShellAnalysisWorkBudget;
+
+  constructor(budget: ShellAnalysisWorkBudget) {
+    this.#budget = budget;
+  }
+
+  /** False where something could make more of the data than text. */
+  collect(statement: ShellStatement): boolean {
+    this.#budget.spend();
+    switch (statement.kind) {
+      case 'command':
+        return this.#command(statement);
+      case 'sequence':
+      case 'pipeline':
+        return statement.statements.every((each) => this.collect(each));
+      case 'and':
+      case 'or':
+        return this.collect(statement.left) && this.collect(statement.right);
+      case 'if':
+        return [statement.condition, statement.consequent, statement.alternate].every((each) => this.collect(each));
+      case 'while':
+        return this.collect(statement.condition) && this.collect(statement.body);
+      case 'redirected':
+        return !statement.redirects.some(({ data }) => data) && this.collect(statement.body);
+      case 'unsupported':
+        return false;
+      case 'for':
+      case 'function':
+      case 'subshell':
+      case 'background':
+      case 'negate':
+        return this.collect(statement.body);
+    }
+  }
+
+  #command({ words, redirects }: ShellCommandStatement): boolean {
+    this.#budget.spend(words.length);
+    if (words.some(({ parts }) => parts.some(({ kind }) => kind === 'unknown'))) return false;
+    const argv = words.map(shellWordValues.staticValue);
+    const heredocs = redirects.filter(({ data }) => data);
+    return heredocs.length === 0 || (readsData(argv) && heredocs.every((heredoc) => this.#heredoc(heredoc)));
+  }
+
+  #heredoc({ data, heredocQuoted, literalDataBytes }: ShellCommandStatement['redirects'][number]): boolean {
+    const [part, ...others] = data?.parts ?? [];
+    const isLiteral = others.length === 0 && (part === undefined || part.kind === 'literal');
+    if (!data || !heredocQuoted || !isLiteral || (part && literalDataBytes === undefined)) return false;
+    this.words.push(data);
+    this.bytes += literalDataBytes ?? 0;
+    this.characters += part?.kind === 'literal' ? part.value.length : 0;
+    return true;
+  }
+}
+
+function readsData(argv: StaticArgv): boolean {
+  const { ordinaryAsk, runtimeArgv, index } = checks.analyseWrappers(argv);
+  const program = argv[index];
+  const isPlain = !argv.includes(undefined) && ordinaryAsk === undefined && !runtimeArgv;
+  return isPlain && program !== undefined && checks.readsHeredocData(program);
+}
