@@ -1,7 +1,7 @@
 // The judgements of command lines as this host asks for them, with its own settings and environment.
 import { readPermissionSettings } from '../permissions/settings/permission-settings.ts';
 import { isDestructiveCommandText } from './destructive-text.ts';
-import type { ShellPathViolation, ShellWalkOptions } from './contracts.ts';
+import type { PreparedShellCommand, ShellPathViolation, ShellWalkOptions } from './contracts.ts';
 import { checkShellCommandPaths, collectShellCommandPaths } from './path-checks.ts';
 import { bashStaticFloor, floorSideFacts } from './static-floor.ts';
 
@@ -36,13 +36,13 @@ export interface CommandFindings {
 }
 
 /** What a decision about a Bash command needs to know of it. */
-export function inspectBashCommand(command: string, cwd: string): CommandFindings {
+export function inspectBashCommand(command: string | PreparedShellCommand, cwd: string): CommandFindings {
   const floor = bashStaticFloor(command, cwd);
   const isProven = floor.outcome === 'static-complete';
   const { network, changesState } = floorSideFacts(floor);
   return {
     isProven,
-    isDestructive: isDestructiveCommandText(command),
+    isDestructive: isDestructiveCommandText(typeof command === 'string' ? command : command.command),
     isReadOnly: isProven && !network && !changesState,
     ...(floor.sensitive && { sensitivePath: floor.sensitive }),
     ...(floor.exfiltration && { exfiltration: floor.exfiltration }),

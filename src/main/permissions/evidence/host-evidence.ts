@@ -1,6 +1,7 @@
 import { inspectBashCommand } from '../../shell-analysis/host-shell-checks.ts';
 import { sensitiveFilePattern } from '../../shell-analysis/paths/file-admission.ts';
 import { screenUrlEgress } from '../../shell-analysis/url-egress.ts';
+import { stripHeredocLiteralData } from '../rules/heredoc-admission.ts';
 import { matchShellRules } from '../rules/shell-rules.ts';
 import { matchToolRules } from '../rules/tool-rules.ts';
 import type { EvidenceSources } from './evidence-sources.ts';
@@ -12,7 +13,10 @@ export const hostEvidence: EvidenceSources = {
   matchToolRules,
   matchShellRules: (call, ...rules) => matchShellRules(call, rules),
   isSecretFile: (path) => sensitiveFilePattern(path) !== null,
-  inspectShell: ({ dialect, command, cwd }) => (dialect === 'bash' ? inspectBashCommand(command, cwd) : undefined),
+  inspectShell({ dialect, command, cwd }) {
+    if (dialect !== 'bash') return undefined;
+    return inspectBashCommand(stripHeredocLiteralData(command) ?? command, cwd);
+  },
   screenUrl(url, allowPrivateNetwork) {
     const screened = screenUrlEgress({ url, allowPrivateNetwork });
     return screened.outcome === 'screened' ? `The address may carry data out (${screened.signal}).` : undefined;

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { isOverLongCommand } from '../../shell-analysis/prepared-command.ts';
 import type { ShellCall } from '../evidence/evidence-sources.ts';
 import { proveLiteralArgv } from './bash-rules.ts';
 import { stripHeredocLiteralData } from './heredoc-admission.ts';
@@ -57,8 +58,9 @@ test('a line of plain words can be named by a rule', () => {
 
 test('a long text that a command only writes does not count for its length', () => {
   const written = (delimiter: string, reader = 'cat') => `${reader} > f <<${delimiter}\n${long}\nEOF\n`;
-  assert.equal(stripHeredocLiteralData(written("'EOF'"), 'bash')?.literalDataBytes, long.length + 1);
+  const isJudged = (command: string) => !isOverLongCommand(stripHeredocLiteralData(command) ?? command);
+  assert.equal(isJudged(written("'EOF'")), true);
   for (const command of [written('EOF'), written("'EOF'", 'bash'), `${written("'EOF'")}echo ${long}`]) {
-    assert.equal(stripHeredocLiteralData(command, 'bash'), undefined);
+    assert.equal(isJudged(command), false);
   }
 });

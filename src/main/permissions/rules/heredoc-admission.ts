@@ -2,52 +2,31 @@ import type { ShellCommandStatement, ShellStatement, ShellWord } from '../../she
 import type { PreparedShellCommand, StaticArgv } from '../../shell-analysis/contracts.ts';
 import { SHELL_LITERAL_LIMITS } from '../../shell-analysis/limits.ts';
 import { heredocLiteralSupport } from '../../shell-analysis/prepared-command.ts';
-import {
-  type ShellAnalysisWorkBudget,
-  shellAnalysisWorkBudget,
-  shellRuleInspectionChecks as checks,
-  shellWordValues,
-} from '../../shell-analysis/rule-inspection.ts';
+import { shellRuleInspectionChecks as checks, shellWordValues } from '../../shell-analysis/rule-inspection.ts';
 
 // A command that writes a long file from quoted text is short, apart from that text. It is judged by its own length when
 // nothing can run what the text holds.
 
-export interface AdmittedCommand {
-  readonly command: string;
-  readonly literalDataBytes: number;
-  /** Carries the mark that its data was looked at. */
-  readonly parsed?: PreparedShellCommand;
-}
-
 const { commandLength: MAX_COMMAND, heredocDataBytes: MAX_DATA } = SHELL_LITERAL_LIMITS;
 
-/** Nothing for a command that is too long to be judged. */
-export function stripHeredocLiteralData(command: string, dialect: 'bash' | 'powershell'): AdmittedCommand | undefined {
-  const ordinary = command.length <= MAX_COMMAND ? { command, literalDataBytes: 0 } : undefined;
-  if (dialect !== 'bash' || !command.includes('<<')) return ordinary;
-  if (command.length > MAX_COMMAND + MAX_DATA) return undefined;
+/** The command without the length of its data. Nothing when it has none, or when that could be more than text. */
+export function stripHeredocLiteralData(command: string): PreparedShellCommand | undefined {
+  if (!command.includes('<<') || command.length > MAX_COMMAND + MAX_DATA) return undefined;
   const parsed = heredocLiteralSupport.parse(command);
-  if (!parsed.analysis.ok) return ordinary;
-  const data = new HeredocData(shellAnalysisWorkBudget());
-  if (!data.collect(parsed.analysis.program) || data.words.length === 0) return ordinary;
-  if (data.bytes > MAX_DATA || command.length - data.characters > MAX_COMMAND) return undefined;
+  if (!parsed.analysis.ok) return undefined;
+  const data = new HeredocData();
+  if (!data.collect(parsed.analysis.program) || data.words.length === 0 || data.bytes > MAX_DATA) return undefined;
   heredocLiteralSupport.markStripped(parsed, data.characters, data.words);
-  return { command, literalDataBytes: data.bytes, parsed };
+  return parsed;
 }
 
 class HeredocData {
   readonly words: ShellWord[] = [];
   bytes = 0;
   characters = 0;
-  readonly #budget: ShellAnalysisWorkBudget;
-
-  constructor(budget: ShellAnalysisWorkBudget) {
-    this.#budget = budget;
-  }
 
   /** False where something could make more of the data than text. */
   collect(statement: ShellStatement): boolean {
-    this.#budget.spend();
     switch (statement.kind) {
       case 'command':
         return this.#command(statement);
@@ -75,7 +54,6 @@ class HeredocData {
   }
 
   #command({ words, redirects }: ShellCommandStatement): boolean {
-    this.#budget.spend(words.length);
     if (words.some(({ parts }) => parts.some(({ kind }) => kind === 'unknown'))) return false;
     const argv = words.map(shellWordValues.staticValue);
     const heredocs = redirects.filter(({ data }) => data);
