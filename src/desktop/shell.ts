@@ -75,6 +75,8 @@ export interface DesktopShell {
   copyText(text: string): Promise<void>;
   copyImage(png: Uint8Array): Promise<void>;
   workArea(): Promise<Rect>;
+  /** Windows close with their browser too, a moment before its end is told. */
+  isBrowserAlive(): Promise<boolean>;
   /** The browser ended although nobody asked it to. All windows are gone. */
   onEngineGone(listener: (end: EngineEnd) => void): Off;
   onQuitRequest(listener: (event: { cancel(): void }) => void): Off;
@@ -253,6 +255,11 @@ class Shell implements DesktopShell {
   copyText = async (text: string) => this.#anyWindow().bridge.order('copyText', text);
   copyImage = async (png: Uint8Array) => this.#anyWindow().bridge.order('copyImage', new Uint8Array(png));
   workArea = async () => this.#anyWindow().bridge.order('workArea');
+
+  async isBrowserAlive(): Promise<boolean> {
+    const answer = this.#engine?.client.send('Browser.getVersion');
+    return (await answer?.catch(() => undefined)) !== undefined;
+  }
 
   quit(): void {
     let cancelled = false;

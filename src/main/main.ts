@@ -1,7 +1,7 @@
 import { ignoredFlagsWarning, setIsPackaged } from '../boot/dev-flags.ts';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { createDesktopShell, type DesktopShell, type EngineEnd, type ShellOptions } from '../desktop/shell.ts';
+import { createDesktopShell, type EngineEnd, type ShellOptions } from '../desktop/shell.ts';
 import type { AppWindow } from '../desktop/types.ts';
 import { CodedError } from '../shared/coded-error.ts';
 import { isE2eTestRuntime } from '../shared/development-env-policy.ts';
@@ -131,13 +131,13 @@ async function start(): Promise<void> {
   await waitForMinimumBootstrapSplash();
   await loadInterface(window);
   void services.prepareRelease();
-  const openWindow = () => createMainWindow(windowNeeds);
+  const openNewMainWindow = () => createMainWindow(windowNeeds);
+  openWindow = openNewMainWindow;
   configureNativeWindowCoordinator({
-    showOrCreateMainWindow: async () => (lastFocusedAppWindow() ?? mainWindow() ?? (await openWindow())).show(),
-    openNewMainWindow: openWindow,
+    showOrCreateMainWindow: async () => (lastFocusedAppWindow() ?? mainWindow() ?? (await openNewMainWindow())).show(),
+    openNewMainWindow,
     refreshNativeChrome: keepApplicationMenu(shell, services),
   });
-  reopenAfterBrowserCrash(shell, openWindow);
   startup.applyShortcutSettings(services.settingsService.get('shortcuts'));
   await openMarketplaceLinksWith(showMarketplaceLink);
 }
@@ -151,17 +151,16 @@ function takeLaunch(link: string | undefined): boolean {
 }
 
 // Everything that the user has open lives on in this process: only its windows are gone.
-function reopenAfterBrowserCrash(shell: DesktopShell, openWindow: () => Promise<AppWindow>): void {
+function reopenAfterBrowserCrash(): void {
   let last = -Infinity;
   const reopen = async (end: EngineEnd) => {
     const now = performance.now();
-    if (end.exitCode === 0 || now - last < 60_000) return shell.quit(); // the user ended it, or it cannot stay up
+    // The user ended it, it cannot stay up, or the start has not come that far.
+    if (end.exitCode === 0 || now - last < 60_000 || !openWindow) return shell.quit();
     last = now;
-    isReopening = true;
     log.error({ lastWords: end.lastWords }, 'the browser of the windows crashed: they are opened again');
     await end.restart();
     await openWindow();
-    isReopening = false;
   };
   shell.onEngineGone((end) => {
     reopen(end).catch((error: unknown) => {
@@ -171,15 +170,19 @@ function reopenAfterBrowserCrash(shell: DesktopShell, openWindow: () => Promise<
   });
 }
 
-let isReopening = false;
+/** Once the host can answer its page. */
+let openWindow: (() => Promise<AppWindow>) | undefined;
 
 const shellOptions = prepareShell();
 const shell = createDesktopShell(shellOptions);
 const startup = createDesktopStartup(isPackaged);
 shutDownBeforeQuit(shell, () => endHost({ reason: 'before-quit', exitOnTimeout: true }));
 quitOnSignals(() => shell.quit());
-// Without a window nothing could open one again. A browser that crashed has closed them all, and tells it next.
-onAppWindowClosed(() => setImmediate(() => appWindows().length === 0 && !isReopening && shell.quit()));
+reopenAfterBrowserCrash();
+// Without a window nothing could open one again.
+onAppWindowClosed(async () => {
+  if (appWindows().length === 0 && (await shell.isBrowserAlive())) shell.quit();
+});
 
 start().catch(async (error: unknown) => {
   if (isShuttingDown()) return; // the user left during the start

@@ -1,5 +1,6 @@
 // The built program as a user starts it, on a home of its own and without a display. The test is the user: it speaks with
 // the page over a channel that only the process which started the program has.
+import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
@@ -101,7 +102,10 @@ export class Application {
 
   /** Waits until the program has written this. */
   async logged(text: string): Promise<void> {
-    while (!this.#logs.includes(text)) await once(this.#child.stderr!, 'data');
+    const ended = this.ended.then(() =>
+      assert.ok(this.#logs.includes(text), `Qor ended before "${text}":\n${this.#logs}`),
+    );
+    while (!this.#logs.includes(text)) await Promise.race([once(this.#child.stderr!, 'data'), ended]);
   }
 
   /** A command of the DevTools protocol for the page of a window, counted from the oldest. */

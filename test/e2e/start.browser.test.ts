@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { readFile } from 'node:fs/promises';
 import { test } from 'node:test';
 import { startQor } from './application.ts';
 
@@ -34,4 +35,16 @@ test('a page that crashes comes back, and one that keeps crashing does not', asy
   assert.equal(await qor.evaluate('qorApi.getSettings().then(({ appearance }) => appearance.schemaVersion)'), 3);
   qor.command('Page.crash').catch(() => {});
   await qor.logged('render-process-gone reload suppressed to avoid crash loop');
+});
+
+test('when the browser crashes the window opens again, and what the program does goes on', async (t) => {
+  const qor = await startQor(t);
+  const commands = await Promise.all(
+    (await qor.processes()).map(async (id) => ({ id, command: await readFile(`/proc/${id}/cmdline`, 'utf8') })),
+  );
+  const browser = commands.find(({ command }) => command.includes('--remote-debugging-pipe'))!;
+  process.kill(browser.id, 'SIGKILL');
+  await qor.logged('the browser of the windows crashed');
+  assert.equal(await qor.waitFor(`document.querySelector('#root > *') && 'again'`), 'again');
+  assert.deepEqual(await qor.quit(), { code: 0, signal: null });
 });
