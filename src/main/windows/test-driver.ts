@@ -24,5 +24,6 @@ export function offerPagesToParent(): void {
     );
   });
   process.channel?.unref(); // it alone holds no process open
+  process.once('disconnect', () => process.kill(process.pid, 'SIGTERM')); // a test that was killed leaves nothing running
   process.send?.({ ready: true });
 }
