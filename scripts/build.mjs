@@ -1,13 +1,17 @@
 // Builds what ships: one bundle for the main process and one for the host without windows, a script for each kind of
 // page, and the pages themselves. The layout is what `src/main/host-resources` expects at run time.
 import { createHash } from 'node:crypto';
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { filesBelow, nodeProgram, root, run } from './setup.mjs';
 
-const shipped = join(root, 'dist', 'src');
-const builtStamp = join(root, 'dist', 'built');
+const dist = join(root, 'dist');
+const builtStamp = join(dist, 'built');
+
+// A program that runs keeps its files until the new ones are whole.
+const next = join(root, 'dist.next', String(process.pid));
+const shipped = join(next, 'src');
 
 /** Loaded from node_modules at run time: they bring native files or start themselves. */
 const external = [
@@ -73,13 +77,21 @@ async function buildBridges() {
 
 async function buildPages() {
   const { build } = await import('vite');
-  await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
+  await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn', build: { outDir: join(next, 'pages') } });
 }
 
-export async function buildAll() {
-  rmSync(shipped, { recursive: true, force: true });
+async function buildAll() {
+  const sources = sourcesNow();
   mkdirSync(shipped, { recursive: true });
-  await Promise.all([buildProcesses(), buildBridges(), buildPages()]);
+  try {
+    await Promise.all([buildProcesses(), buildBridges(), buildPages()]);
+    writeFileSync(join(next, 'built'), sources);
+    if (existsSync(dist)) renameSync(dist, `${next}.old`);
+    renameSync(next, dist);
+  } finally {
+    rmSync(next, { recursive: true, force: true });
+    rmSync(`${next}.old`, { recursive: true, force: true });
+  }
 }
 
 /** A digest of everything that the build reads, by size and time: cheap enough for every start. */
@@ -113,8 +125,4 @@ export function buildIfChanged() {
   run(nodeProgram(), [fileURLToPath(import.meta.url)]);
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  const sources = sourcesNow();
-  await buildAll();
-  writeFileSync(builtStamp, sources);
-}
+if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll();
