@@ -5,6 +5,7 @@ import { commandOperandSlots } from './command-operand-slots.ts';
 import { commandPaths } from './command-paths.ts';
 import type { StaticArgv } from './contracts.ts';
 import { holdsSensitiveLocation } from './path-policy.ts';
+import { recursiveTraversalMessage } from './powershell/recursion.ts';
 import { aliasedProgramName } from './program-names.ts';
 
 export type TraversalGuidance = 'search' | 'find' | 'list' | 'copy' | 'archive';
@@ -18,7 +19,7 @@ const guidance: Readonly<Record<string, { kind: 'builtin' | 'conditional' | 'una
 };
 
 export function recursiveTraversalRefusal(commandText: string, guidanceKey: string, detail?: string): string {
-  const refusal = `Sandbox: recursive shell filesystem traversal is not allowed: ${commandText}${detail ? ` ${detail}` : ''}`;
+  const refusal = `Sandbox: ${recursiveTraversalMessage}: ${commandText}${detail ? ` ${detail}` : ''}`;
   const entry = Object.hasOwn(guidance, guidanceKey) ? guidance[guidanceKey] : undefined;
   if (!entry) return `${refusal} ${t('be_shellPathPolicy.guidanceNoAlt')}`;
   const sentences = {
