@@ -11,6 +11,8 @@ import { registerLlmIpc } from './llm/register-llm-ipc.ts';
 import { registerOnboardingIpc } from './onboarding/register-onboarding-ipc.ts';
 import { registerPermissionsIpc } from './permissions/register-permissions-ipc.ts';
 import { registerPromptsIpc } from './prompts/register-prompts-ipc.ts';
+import { registerSessionGoalIpc } from './session-goal/register-session-goal-ipc.ts';
+import { registerSessionTasksIpc } from './session-tasks/register-session-tasks-ipc.ts';
 import { registerSettingsIpc } from './settings/register-settings-ipc.ts';
 import { registerShellIpc } from './shell/register-shell-ipc.ts';
 import { registerSideChatIpc } from './side-chat/register-side-chat-ipc.ts';
@@ -57,8 +59,8 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   judge: notBuiltYet,
   window: registerWindowIpc,
   routines: notBuiltYet,
-  sessionTasks: notBuiltYet,
-  sessionGoal: notBuiltYet,
+  sessionTasks: registerSessionTasksIpc,
+  sessionGoal: registerSessionGoalIpc,
   app: registerAppIpc,
   update: registerUpdateIpc,
   bootstrap: notBuiltYet,

@@ -4,6 +4,7 @@ import { KeyedQueue } from '../../shared/keyed-queue.ts';
 import type { SessionGoal } from '../../shared/session-rows.ts';
 import { createLogger } from '../logging/logger.ts';
 import type { SessionStore } from './session-store.ts';
+import { storeOfSession } from './store-of-session.ts';
 
 const log = createLogger('sessions');
 
@@ -138,11 +139,15 @@ function acceptedText(text: string): string {
   return accepted;
 }
 
-/** Goals lie in the metadata of their sessions. */
-export function goalsInMetadata(sessions: SessionStore): SessionGoalPersistence {
+/** Goals lie in the metadata of their sessions; a session that was never saved will be in the first store. */
+export function goalsInMetadata(...stores: readonly [SessionStore, ...SessionStore[]]): SessionGoalPersistence {
+  const storeOf = (sessionId: string) => storeOfSession(stores, sessionId) ?? stores[0];
   return {
-    load: (sessionId) => sessions.loadSessionMetadata(sessionId)?.goal ?? null,
+    load: (sessionId) => storeOf(sessionId).loadSessionMetadata(sessionId)?.goal ?? null,
     save: (sessionId, goal) =>
-      sessions.updateSessionMetadata(sessionId, ({ goal: _before, ...rest }) => ({ ...rest, ...(goal && { goal }) })),
+      storeOf(sessionId).updateSessionMetadata(sessionId, ({ goal: _before, ...rest }) => ({
+        ...rest,
+        ...(goal && { goal }),
+      })),
   };
 }

@@ -3,14 +3,25 @@ import type { AgentProfileStore } from '../conversation/prompt/agent-profile-sto
 import type { SubAgentRunner } from '../conversation/sub-agents/sub-agent-runner.ts';
 import { createAgentTools } from '../conversation/sub-agents/tools/agent-tools.ts';
 import type { ToolRecordView } from '../conversation/tool-ports.ts';
+import type { SessionGoalStore } from '../sessions/session-goals.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
 import type { ToolRegistry } from '../tool-execution/tool-registry.ts';
+import { createAskUserQuestionTool } from './agent/ask-user-question.ts';
+import type { AskUserQuestionGate } from './agent/question-gate.ts';
+import { createSessionGoalTool } from './agent/session-goal-tool.ts';
+import { createSessionTasksTool } from './agent/session-tasks-tool.ts';
+import type { SessionTasksStore } from './agent/session-tasks.ts';
 
 /**
  * The services behind the host's tools. Those that a host lacks are absent, and their tools with them. Whoever brings a
  * tool adds here what it needs, and below its row. An accessor is asked at each call, so its service may come later.
  */
 export interface BuiltinToolDeps {
+  readonly getAskUserQuestionGate?: () => AskUserQuestionGate | null | undefined;
+  /** One prompt is run from a command line, and nobody is there to answer. */
+  readonly isUnattended?: boolean;
+  readonly sessionTasksStore?: SessionTasksStore;
+  readonly sessionGoalStore?: SessionGoalStore;
   readonly getSubAgentRunner?: () => SubAgentRunner | null | undefined;
   readonly emitAgentSpawn?: (frame: AgentSpawnFrame) => void;
   readonly agentProfileStore?: AgentProfileStore;
@@ -20,6 +31,10 @@ type Rows = (deps: BuiltinToolDeps, settingsService: SettingsService) => readonl
 
 /** In the order in which a model is offered them. */
 const BUILTIN_TOOLS: readonly Rows[] = [
+  ({ getAskUserQuestionGate: getGate, isUnattended = false }) =>
+    getGate ? [createAskUserQuestionTool({ getGate, isUnattended })] : [],
+  ({ sessionTasksStore }) => (sessionTasksStore ? [createSessionTasksTool(sessionTasksStore)] : []),
+  ({ sessionGoalStore }) => (sessionGoalStore ? [createSessionGoalTool(sessionGoalStore)] : []),
   ({ getSubAgentRunner: getRunner, emitAgentSpawn: emit, agentProfileStore }) =>
     createAgentTools({ getRunner, emit, agentProfileStore }),
 ];

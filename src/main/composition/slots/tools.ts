@@ -4,9 +4,13 @@ import { restoreCodeCheckpoint } from '../../checkpoints/restore.ts';
 import { reviewTurnChanges } from '../../checkpoints/review.ts';
 import { settleTurnCheckpoint } from '../../checkpoints/turn-scope.ts';
 import { AgentProfileStore } from '../../conversation/prompt/agent-profile-store.ts';
+import { hasHeadlessExecFlags } from '../../headless/exec-arguments.ts';
 import { emit } from '../../ipc/handle.ts';
+import { approvalSurfaces } from '../../permissions/approval/approval-surfaces.ts';
 import { PersonaPromptStore } from '../../prompts/persona-prompt-store.ts';
 import { ToolRegistry } from '../../tool-execution/tool-registry.ts';
+import { createMetaTools } from '../../tools/agent/meta-tools.ts';
+import { AskUserQuestionGate, type QuestionNotification } from '../../tools/agent/question-gate.ts';
 import { createFileTools } from '../../tools/file-tools.ts';
 import { fileReadEvidence } from '../../tools/read-ledger.ts';
 import { registerBuiltinTools } from '../../tools/register.ts';
@@ -19,6 +23,7 @@ declare module '../service-map.ts' {
     toolRegistry: ToolRegistry;
     agentProfileStore: AgentProfileStore;
     personaPromptStore: PersonaPromptStore;
+    askUserQuestionGate: AskUserQuestionGate;
     settleTurnCheckpoint: typeof settleTurnCheckpoint;
     reviewTurnChanges: typeof reviewTurnChanges;
     restoreCodeCheckpoint: typeof restoreCodeCheckpoint;
@@ -26,6 +31,11 @@ declare module '../service-map.ts' {
     writeDiffs: typeof writeDiffs;
     emitAgentSpawn: (frame: AgentSpawnFrame) => void;
   }
+}
+
+/** Its subsystem may bring it later, or not at all. */
+interface LaterServices {
+  readonly notificationService?: { fire?(notification: QuestionNotification): unknown };
 }
 
 const DIFF_CACHE_MAX_AGE_MS = 30 * 24 * 60 * 60 * 1000;
@@ -38,9 +48,17 @@ export const tools: CompositionModule = {
     const agentProfileStore = new AgentProfileStore();
     const emitAgentSpawn = (frame: AgentSpawnFrame) =>
       emit(context.desktop?.getAppWindows(), CHANNELS.agentSpawn.event, frame);
+    const askUserQuestionGate = new AskUserQuestionGate({
+      windowOf: (sessionId) => approvalSurfaces.resolve(sessionId),
+      notify: (notification) => (context as LaterServices).notificationService?.fire?.(notification),
+    });
     // Before any plugin: the names of these tools are the host's own.
-    toolRegistry.registerBatch(createFileTools());
+    toolRegistry.registerBatch([...createFileTools(), ...createMetaTools()]);
     registerBuiltinTools(toolRegistry, settingsService, {
+      getAskUserQuestionGate: () => askUserQuestionGate,
+      isUnattended: context.mode === 'headless' && hasHeadlessExecFlags(process.argv.slice(2)),
+      sessionTasksStore: context.sessionTasksStore,
+      sessionGoalStore: context.sessionGoalStore,
       getSubAgentRunner: () => context.subAgentRunnerRef?.fn,
       emitAgentSpawn,
       agentProfileStore,
@@ -50,6 +68,7 @@ export const tools: CompositionModule = {
       toolRegistry,
       agentProfileStore,
       personaPromptStore: new PersonaPromptStore(),
+      askUserQuestionGate,
       settleTurnCheckpoint,
       reviewTurnChanges,
       restoreCodeCheckpoint,
@@ -58,4 +77,5 @@ export const tools: CompositionModule = {
       emitAgentSpawn,
     };
   },
+  stops: { 'pending-questions': ({ askUserQuestionGate }) => askUserQuestionGate?.disposeAll() },
 };

@@ -1,0 +1,3 @@
+export default {
+  'useSettingsOrchestration.saveFailed': 'The settings could not be saved.',
+};
