@@ -6,6 +6,7 @@ import { after, test } from 'node:test';
 import type { BootstrapContext } from '../composition/service-map.ts';
 import type { ConversationLoopDeps, ToolRegistryPort } from '../conversation/contracts.ts';
 import { fakeTools } from '../conversation/conversation.fixture.ts';
+import { LongTermMemory, MemoryManager } from '../memory/memory-manager.ts';
 import { SessionStore } from '../sessions/session-store.ts';
 import { buildConversations } from './conversation-stage.ts';
 import { createRoutineConversationLoop, type RoutineScope } from './loops.ts';
@@ -14,6 +15,7 @@ import { createPluginCallLlm } from './plugin-call-llm.ts';
 const home = mkdtempSync(join(tmpdir(), 'qor-factories-'));
 process.env.QOR_HOME = home;
 after(() => rmSync(home, { recursive: true }));
+const memory = new LongTermMemory(home);
 
 const settings: Record<string, unknown> = {
   chat: { systemPrompt: 'Be brief.' },
@@ -25,8 +27,8 @@ function conversations(services: object = {}) {
   const context = {
     host: { llmFetch: fetch, networkFetch: fetch },
     settingsService: { get: (section: string) => settings[section] ?? {}, getSecret: async () => null },
-    memoryManager: { sessions: new SessionStore({ name: 'main' }) },
-    sideChatMemoryManager: { sessions: new SessionStore({ name: 'side-chat' }) },
+    memoryManager: new MemoryManager(memory, new SessionStore({ name: 'main' })),
+    sideChatMemoryManager: new MemoryManager(memory, new SessionStore({ name: 'side-chat' })),
     memoryCaptureService: {},
     idleScheduler: {},
     sessionGoalStore: {},

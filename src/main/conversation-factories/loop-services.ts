@@ -1,6 +1,6 @@
 import type { ConversationLoopDeps } from '../conversation/contracts.ts';
 import { TurnJournal } from '../conversation/turn-journal.ts';
-import type { MemoryManager } from '../memory/contracts.ts';
+import type { MemoryManager } from '../memory/memory-manager.ts';
 import {
   defaultWorkspaceProject,
   isDefaultWorkspaceRoot,
@@ -91,7 +91,7 @@ export function servicesFor(
 
 /** Where a conversation is kept, and what keeps it while its turn runs. */
 export const remembering = (
-  memoryManager: MemoryManager,
+  memoryManager: Pick<MemoryManager, 'sessions'>,
 ): Pick<ConversationLoopDeps, 'memoryManager' | 'createTurnJournal'> => ({
   memoryManager,
   createTurnJournal: (sessionId, history) => new TurnJournal(memoryManager.sessions, sessionId, history),

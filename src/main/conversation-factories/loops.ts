@@ -1,7 +1,7 @@
 import { ConversationLoop } from '../conversation/conversation-loop.ts';
 import { PostTurnHookChain } from '../conversation/post-turn/post-turn-hook-chain.ts';
 import type { SystemPromptBuilder } from '../conversation/prompt/system-prompt-builder.ts';
-import type { MemoryManager } from '../memory/contracts.ts';
+import type { MemoryManager } from '../memory/memory-manager.ts';
 import { LOOP_SERVICE_NAMES, type LoopServices, remembering, servicesFor } from './loop-services.ts';
 import { createSystemPromptBuilder, type PromptServices } from './prompt-builders.ts';
 

@@ -1,10 +1,5 @@
 import type { ToolRegistryPort } from '../conversation/contracts.ts';
-import {
-  emptyPromptMemory,
-  type PromptMemory,
-  type PromptPluginCard,
-  type SystemPromptBuilderDeps,
-} from '../conversation/prompt/prompt-inputs.ts';
+import type { PromptPluginCard, SystemPromptBuilderDeps } from '../conversation/prompt/prompt-inputs.ts';
 import { SystemPromptBuilder } from '../conversation/prompt/system-prompt-builder.ts';
 import { emptyToolRegistry } from '../conversation/stand-ins.ts';
 
@@ -21,7 +16,7 @@ export interface PromptServices extends Partial<
   >
 > {
   settingsService: { get(section: 'chat'): { systemPrompt: string } };
-  memoryManager: object;
+  memoryManager: SystemPromptBuilderDeps['memoryManager'];
   pluginRuntime?: { listPluginCards?(toolRegistry: ToolRegistryPort): readonly PromptPluginCard[] };
 }
 
@@ -31,10 +26,7 @@ export function createSystemPromptBuilder(services: PromptServices): SystemPromp
     ...others,
     toolRegistry,
     getBaseInstruction: () => settingsService.get('chat').systemPrompt,
-    memoryManager: remembersForPrompts(memoryManager) ? memoryManager : emptyPromptMemory,
+    memoryManager,
     getPluginCards: (registry) => pluginRuntime?.listPluginCards?.(registry) ?? [],
   });
 }
-
-/** Until there is long-term memory, a manager keeps conversations alone. */
-const remembersForPrompts = (manager: object): manager is PromptMemory => 'selectRelevantMemories' in manager;

@@ -13,12 +13,12 @@ import type {
   ApprovalSurfaceOperation,
   AuditLoggerPort,
   EngineSettings,
+  MemoryPort,
   PermissionManagerPort,
   PluginRuntimePort,
   PostTurnPort,
   RolePrompt,
   ScriptHooksPort,
-  SessionStorePort,
   StepTracer,
   SystemPromptPort,
   TurnJournalPort,
@@ -42,7 +42,7 @@ export interface ConversationLoopDeps extends Omit<LoopProviderDeps, 'settingsSe
   settingsService: EngineSettings;
   systemPromptBuilder?: SystemPromptPort;
   postTurnHookChain?: PostTurnPort;
-  memoryManager?: { readonly sessions: SessionStorePort };
+  memoryManager?: MemoryPort;
   createTurnJournal?: (sessionId: string, history: TurnHistory) => TurnJournalPort;
   /** Notes which files the turn changes, so that they can be restored; the id is that of the turn's user row. */
   settleTurnCheckpoint?: <T>(turn: { sessionId: string; messageId: string }, run: () => Promise<T>) => Promise<T>;

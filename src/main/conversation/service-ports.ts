@@ -31,6 +31,14 @@ export interface SessionStorePort {
   ): Awaitable<{ toolUseId: string; toolName?: string; content: string; truncated?: ToolResultTruncation } | null>;
 }
 
+/** What a conversation remembers: itself, and what is known in all of them. */
+export interface MemoryPort {
+  readonly sessions: SessionStorePort;
+  listMemoryEntries?(
+    scope: ProjectContext & { includeUnscoped?: boolean },
+  ): readonly { title: string; filename: string }[];
+}
+
 /** Extends the transcript while the turn runs, so that a crash loses nothing that was seen. */
 export interface TurnJournalPort {
   begin(): Promise<void>;

@@ -5,6 +5,7 @@ import type { TurnInputOrigin } from '../../shared/turn-event.ts';
 import type { ToolSchemaEntry } from '../models/provider.ts';
 import type { AuthorizationRequiredState } from '../permissions/authorization-required.ts';
 import type { RationaleCoordinatorPort, RationaleRequiredControl } from './rationale-ports.ts';
+import type { ProjectContext } from './service-ports.ts';
 
 // What the engine asks of the tools and of those who run them. It decides nothing about a call itself: a call goes
 // to the executor, and what comes back goes into the history.
@@ -146,8 +147,11 @@ export interface ToolExecuteOptions {
   approvalReasonPrefix?: string;
   overlayTriggerOrigin?: string;
   turnMessageId?: string;
+  /** Only a turn that says it is not may write into the memory. */
   memoryWriteTainted?: boolean;
   memoryIncludeUnscoped?: boolean;
+  /** Whose notes the turn may see, besides those that hold everywhere. */
+  memoryProject?: ProjectContext;
   supportsA2AParentDelivery?: boolean;
   toolResultChunkReader?(toolUseId: string): Promise<ToolResultForChunk | null>;
   rationaleRuntime?: RationaleCoordinatorPort;

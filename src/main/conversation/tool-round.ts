@@ -99,6 +99,7 @@ async function runBatch(
     turnMessageId: turn.userMessageId,
     memoryWriteTainted: turn.taint !== 'none' || turn.options.inputOrigin !== 'user-keyboard',
     memoryIncludeUnscoped: loop.sessionProjectIsDefault,
+    memoryProject: loop.getSessionProjectContext(),
     supportsA2AParentDelivery: deps.supportsA2AParentDelivery,
     toolResultChunkReader: (toolUseId) => loop.readToolResultForChunk(toolUseId),
     interceptedMetaToolHandler: (toolUse) => interceptMetaTool(turn, toolUse),
@@ -253,9 +254,12 @@ class ToolRound {
   }
 }
 
+/** The user wrote or agreed to what is remembered, and to put it right the agent has to find it first. */
+const MEMORY_READERS = ['memory_search', 'memory_read'];
+
 /** Files, pages, shells and what plugins and servers answer may hold words that are not the user's. */
 const bringsContentIn = (tool: ToolRecordView | undefined) =>
-  tool?.source !== 'builtin' || !['write', 'meta'].includes(tool.category);
+  tool?.source !== 'builtin' || !(['write', 'meta'].includes(tool.category) || MEMORY_READERS.includes(tool.name));
 
 export function buildToolResultDisplayMeta(
   { durationMs, uiPayload, outputArtifact, cancelled }: ToolUseResult,

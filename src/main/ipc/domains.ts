@@ -8,6 +8,7 @@ import { registerDevIpc } from './dev/register-dev-ipc.ts';
 import { registerHomeDocsIpc } from './home-docs/register-home-docs-ipc.ts';
 import { registerHostIpc } from './host/register-host-ipc.ts';
 import { registerLlmIpc } from './llm/register-llm-ipc.ts';
+import { registerMemoryIpc } from './memory/register-memory-ipc.ts';
 import { registerOnboardingIpc } from './onboarding/register-onboarding-ipc.ts';
 import { registerPermissionsIpc } from './permissions/register-permissions-ipc.ts';
 import { registerPromptsIpc } from './prompts/register-prompts-ipc.ts';
@@ -43,7 +44,7 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   homeDocs: registerHomeDocsIpc,
   usage: registerUsageIpc,
   llm: registerLlmIpc,
-  memory: notBuiltYet,
+  memory: registerMemoryIpc,
   starred: registerStarredIpc,
   feedback: notBuiltYet,
   agents: notBuiltYet,

@@ -119,6 +119,7 @@ export interface ToolCallMetadata {
   readonly turnMessageId?: string;
   readonly memoryWriteTainted?: boolean;
   readonly memoryIncludeUnscoped?: boolean;
+  readonly memoryProject?: ToolExecuteOptions['memoryProject'];
   readonly overlayTriggerOrigin?: string;
   readonly toolResultChunkReader?: (toolUseId: string) => Promise<ToolResultForChunk | null>;
   /** Keeps output that is too long for a message. Absent where nothing is kept. */

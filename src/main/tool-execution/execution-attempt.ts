@@ -137,8 +137,9 @@ function contextOf(call: ToolCall, abortSignal: AbortSignal): ToolExecutionConte
       spawnDepth: options.spawnDepth ?? 0,
       a2aCausalContext: options.a2aCausalContext,
       supportsA2AParentDelivery: options.supportsA2AParentDelivery === true,
-      memoryWriteTainted: options.memoryWriteTainted === true,
+      memoryWriteTainted: options.memoryWriteTainted !== false,
       memoryIncludeUnscoped: options.memoryIncludeUnscoped === true,
+      ...(options.memoryProject && { memoryProject: options.memoryProject }),
       ...(options.turnMessageId !== undefined && { turnMessageId: options.turnMessageId }),
       ...(options.overlayTriggerOrigin !== undefined && { overlayTriggerOrigin: options.overlayTriggerOrigin }),
       ...(tool.source === 'builtin' && {

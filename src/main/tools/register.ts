@@ -4,6 +4,7 @@ import type { SubAgentRunner } from '../conversation/sub-agents/sub-agent-runner
 import { createAgentTools } from '../conversation/sub-agents/tools/agent-tools.ts';
 import type { ToolRecordView } from '../conversation/tool-ports.ts';
 import type { SessionGoalStore } from '../sessions/session-goals.ts';
+import { createMemoryTools, type MemoryToolNeeds } from '../memory/memory-tools.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
 import type { ToolRegistry } from '../tool-execution/tool-registry.ts';
 import { createAskUserQuestionTool } from './agent/ask-user-question.ts';
@@ -17,6 +18,7 @@ import type { SessionTasksStore } from './agent/session-tasks.ts';
  * tool adds here what it needs, and below its row. An accessor is asked at each call, so its service may come later.
  */
 export interface BuiltinToolDeps {
+  readonly memory?: MemoryToolNeeds;
   readonly getAskUserQuestionGate?: () => AskUserQuestionGate | null | undefined;
   /** One prompt is run from a command line, and nobody is there to answer. */
   readonly isUnattended?: boolean;
@@ -35,6 +37,7 @@ const BUILTIN_TOOLS: readonly Rows[] = [
     getGate ? [createAskUserQuestionTool({ getGate, isUnattended })] : [],
   ({ sessionTasksStore }) => (sessionTasksStore ? [createSessionTasksTool(sessionTasksStore)] : []),
   ({ sessionGoalStore }) => (sessionGoalStore ? [createSessionGoalTool(sessionGoalStore)] : []),
+  ({ memory }) => (memory ? createMemoryTools(memory) : []),
   ({ getSubAgentRunner: getRunner, emitAgentSpawn: emit, agentProfileStore }) =>
     createAgentTools({ getRunner, emit, agentProfileStore }),
 ];

@@ -8,6 +8,8 @@ import { hasHeadlessExecFlags } from '../../headless/exec-arguments.ts';
 import { emit } from '../../ipc/handle.ts';
 import { approvalSurfaces } from '../../permissions/approval/approval-surfaces.ts';
 import { PersonaPromptStore } from '../../prompts/persona-prompt-store.ts';
+import type { MemoryToolNeeds } from '../../memory/memory-tools.ts';
+import { memoryStoreForSession } from '../../sessions/session-store.ts';
 import { ToolRegistry } from '../../tool-execution/tool-registry.ts';
 import { createMetaTools } from '../../tools/agent/meta-tools.ts';
 import { AskUserQuestionGate, type QuestionNotification } from '../../tools/agent/question-gate.ts';
@@ -16,7 +18,7 @@ import { fileReadEvidence } from '../../tools/read-ledger.ts';
 import { registerBuiltinTools } from '../../tools/register.ts';
 import { sweepWriteDiffCache, writeDiffs } from '../../tools/write-diff-cache.ts';
 import type { CompositionModule } from '../module.ts';
-import { need } from '../service-map.ts';
+import { type BootstrapContext, need } from '../service-map.ts';
 
 declare module '../service-map.ts' {
   interface ServiceMap {
@@ -57,6 +59,7 @@ export const tools: CompositionModule = {
     registerBuiltinTools(toolRegistry, settingsService, {
       getAskUserQuestionGate: () => askUserQuestionGate,
       isUnattended: context.mode === 'headless' && hasHeadlessExecFlags(process.argv.slice(2)),
+      memory: memoryToolNeedsOf(context),
       sessionTasksStore: context.sessionTasksStore,
       sessionGoalStore: context.sessionGoalStore,
       getSubAgentRunner: () => context.subAgentRunnerRef?.fn,
@@ -79,3 +82,13 @@ export const tools: CompositionModule = {
   },
   stops: { 'pending-questions': ({ askUserQuestionGate }) => askUserQuestionGate?.disposeAll() },
 };
+
+function memoryToolNeedsOf(context: BootstrapContext): MemoryToolNeeds | undefined {
+  const { memoryManager, memoryUsageLog, memorySaveNotices: notices } = context;
+  const { sideChatMemoryManager, subAgentMemoryManager } = context;
+  if (!memoryManager || !memoryUsageLog || !notices) return undefined;
+  const managers = [memoryManager, sideChatMemoryManager, subAgentMemoryManager];
+  const stores = managers.flatMap((manager) => manager?.sessions ?? []);
+  const storeOfSession = (sessionId: string) => memoryStoreForSession(stores, sessionId);
+  return { memoryManager, memoryUsageLog, notices, storeOfSession };
+}

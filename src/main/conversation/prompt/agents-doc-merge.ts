@@ -7,6 +7,7 @@ import { writeUtf8FileAtomic } from '../../files/atomic-write.ts';
 import { isMissing } from '../../home/pinned-folder.ts';
 import { AGENTS_MERGED_DOC_NAME } from '../../home/qor-home.ts';
 import { createLogger } from '../../logging/logger.ts';
+import { withoutCodeFence } from '../../memory/model-reply.ts';
 
 const log = createLogger('agents-document');
 
@@ -134,10 +135,3 @@ function sourceBlock({ label, body }: { label: string; body: string }, index: nu
     `</${SOURCE_TAG}>`,
   ].join('\n');
 }
-
-/** Models wrap a document now and then although they were told not to. */
-const withoutCodeFence = (text: string): string =>
-  text
-    .trim()
-    .replace(/^```(?:markdown|md)?\n(?=\s*#)([^]*)\n```$/i, '$1')
-    .trim();

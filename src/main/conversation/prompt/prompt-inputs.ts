@@ -85,13 +85,3 @@ export interface PromptState {
   sessionTitle: string | null;
   routineMode: boolean;
 }
-
-/** For hosts without long-term memory. */
-export const emptyPromptMemory: PromptMemory = {
-  selectRelevantMemories: () => ({ entries: [], context: '' }),
-  getPromptLongTermMemoryOverview: () => '',
-  getAgentsMd: () => '',
-  getAgentsCustomMd: () => '',
-  getUserPreferences: () => '',
-  memoryIndex: '',
-};

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import type { ToolRegistryPort, TurnToolScope } from '../contracts.ts';
 import { emptyToolRegistry } from '../stand-ins.ts';
-import { emptyPromptMemory, type MemoryUsagePort, type SystemPromptBuilderDeps } from './prompt-inputs.ts';
+import type { MemoryUsagePort, PromptMemory, SystemPromptBuilderDeps } from './prompt-inputs.ts';
 import { SystemPromptBuilder } from './system-prompt-builder.ts';
 
 const registryOf = (...names: string[]): ToolRegistryPort => ({
@@ -22,6 +22,15 @@ const scope: TurnToolScope = {
   includeMcp: true,
   includeEgress: true,
   deferral: true,
+};
+
+const emptyPromptMemory: PromptMemory = {
+  selectRelevantMemories: () => ({ entries: [], context: '' }),
+  getPromptLongTermMemoryOverview: () => '',
+  getAgentsMd: () => '',
+  getAgentsCustomMd: () => '',
+  getUserPreferences: () => '',
+  memoryIndex: '',
 };
 
 const builderOf = (deps: Partial<SystemPromptBuilderDeps> = {}) =>

@@ -1,7 +1,6 @@
 import { t } from '../../../i18n/runtime.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import { createLogger } from '../../logging/logger.ts';
-import type { ProjectContext } from '../contracts.ts';
 import type { SlashCommand } from './slash-command.ts';
 
 const log = createLogger('conversation');
@@ -28,17 +27,9 @@ export async function rememberCommand({ loop, args, anchorMessageId }: SlashComm
   return t('be_conversationLoop.cmdRememberNotSaved');
 }
 
-interface MemoryNotes {
-  listMemoryEntries(project: ProjectContext): readonly { title: string; filename: string }[];
-}
-
-/** Until there is long-term memory, a manager keeps conversations alone. */
-const keepsNotes = (manager: object | undefined): manager is MemoryNotes =>
-  manager !== undefined && 'listMemoryEntries' in manager;
-
 export function memoryCommand({ loop }: SlashCommand): string {
-  const { memoryManager } = loop.deps;
-  const notes = keepsNotes(memoryManager) ? memoryManager.listMemoryEntries(loop.getSessionProjectContext()) : [];
+  const scope = { ...loop.getSessionProjectContext(), includeUnscoped: loop.sessionProjectIsDefault };
+  const notes = loop.deps.memoryManager?.listMemoryEntries?.(scope) ?? [];
   if (notes.length === 0) return t('be_conversationLoop.cmdMemoryEmpty');
   return notes.map(({ title, filename }) => `- ${title} (${filename})`).join('\n');
 }

@@ -1,9 +1,8 @@
 import { createModelPickerOptions } from '../../../shared/models/model-picker-options.ts';
 import { isLLMVendor } from '../../../shared/models/vendors.ts';
 import { remembering } from '../../conversation-factories/loop-services.ts';
-import type { MemoryManager } from '../../memory/contracts.ts';
+import type { MemoryManager } from '../../memory/memory-manager.ts';
 import type { ConversationLoopDeps, ToolRegistryPort } from '../contracts.ts';
-import type { PromptMemory } from '../prompt/prompt-inputs.ts';
 import type { SystemPromptBuilder } from '../prompt/system-prompt-builder.ts';
 import { makeSubAgentApprovalAdapter, type SubAgentApprovalProvenance } from './child-approvals.ts';
 import { resolveChildModel } from './child-model.ts';
@@ -16,7 +15,7 @@ export interface ChildHost {
   parentDeps: ConversationLoopDeps;
   toolRegistry: ToolRegistryPort;
   /** Keeps the children's conversations, apart from the user's own. */
-  subAgentMemoryManager: MemoryManager;
+  subAgentMemoryManager: Pick<MemoryManager, 'sessions'>;
   systemPromptBuilder?: Pick<SystemPromptBuilder, 'createIsolated'>;
 }
 
@@ -47,7 +46,6 @@ export function buildChildDeps(
     systemPromptBuilder: systemPromptBuilder?.createIsolated({
       toolRegistry: registry,
       isAnsweringUser: false,
-      ...(remembersForPrompts(subAgentMemoryManager) && { memoryManager: subAgentMemoryManager }),
     }),
     approvalGate: approvalGate && makeSubAgentApprovalAdapter(approvalGate, title, provenance, clock),
     createToolExecutor: createToolExecutor && ((own) => asChildExecutor(createToolExecutor(own), afterToolRound)),
@@ -60,8 +58,6 @@ export function buildChildDeps(
   };
   return { deps, grantedScope };
 }
-
-const remembersForPrompts = (manager: object): manager is PromptMemory => 'selectRelevantMemories' in manager;
 
 function modelOf({ settingsService }: ConversationLoopDeps, candidate: string | undefined): string | undefined {
   if (!candidate) return undefined;

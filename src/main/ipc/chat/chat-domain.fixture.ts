@@ -12,6 +12,7 @@ import { settingsFor } from '../../conversation/conversation.fixture.ts';
 import { buildConversations } from '../../conversation-factories/conversation-stage.ts';
 import { temporaryHome } from '../../home/temporary-home.fixture.ts';
 import { attachLogTarget } from '../../logging/logger.ts';
+import { LongTermMemory, MemoryManager } from '../../memory/memory-manager.ts';
 import { goalsInMetadata, SessionGoalStore } from '../../sessions/session-goals.ts';
 import { SessionStore } from '../../sessions/session-store.ts';
 import { SessionArtifactFiles } from '../../sessions/artifacts/session-artifacts.ts';
@@ -70,9 +71,11 @@ export async function startChatDomain(t: TestContext, script: Script, more: obje
   const home = temporaryHome(t);
   const server = await startModelServer({ script });
   t.after(() => server.close());
-  const managerOf = (name: SessionStoreName) => ({
-    sessions: new SessionStore({ name, home, artifacts: new SessionArtifactFiles(new SessionFolders(name, home)) }),
-  });
+  const memory = new LongTermMemory(home);
+  const managerOf = (name: SessionStoreName) => {
+    const artifacts = new SessionArtifactFiles(new SessionFolders(name, home));
+    return new MemoryManager(memory, new SessionStore({ name, home, artifacts }));
+  };
   const memoryManager = managerOf('main');
   const given = {
     settingsService: settingsFor(server, { privacy: { piiRedactEnabled: false } }),
