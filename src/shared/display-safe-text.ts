@@ -20,3 +20,6 @@ export function displaySafeLabel(value: unknown, maxChars?: number): string {
   if (typeof value !== 'string') return '';
   return value.replace(EVERY_INVISIBLE_OR_REORDERING, '').replace(/\s+/g, ' ').trim().slice(0, maxChars);
 }
+
+/** The same for texts of several lines. */
+export const displaySafeText = (text: string): string => text.replace(EVERY_INVISIBLE_OR_REORDERING, '');

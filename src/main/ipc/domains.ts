@@ -23,6 +23,7 @@ import { registerUpdateIpc } from './update/register-update-ipc.ts';
 import { registerNativeMenuIpc } from './ui-menus/register-native-menu-ipc.ts';
 import { registerWindowIpc } from './window/register-window-ipc.ts';
 import { registerWorkspaceIpc } from './workspace/register-workspace-ipc.ts';
+import { registerWorkApprovalsIpc } from './work-approvals/register-work-approvals-ipc.ts';
 import type { DomainLinks, DomainName, IpcHandlerContext } from './register-ipc.ts';
 
 export type DomainRegistration = (context: IpcHandlerContext, links: DomainLinks) => void;
@@ -70,7 +71,7 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   telemetry: registerTelemetryIpc,
   shell: registerShellIpc,
   host: registerHostIpc,
-  workApprovals: notBuiltYet,
+  workApprovals: registerWorkApprovalsIpc,
   alerts: notBuiltYet,
   workBoard: notBuiltYet,
   preview: notBuiltYet,

@@ -7,7 +7,7 @@ import { useOpenSettings } from '../notices/open-settings.ts';
 import { useAttention } from '../shell/use-attention.ts';
 import { useWindowService } from '../shell/window-services.ts';
 import { useSessionsList } from '../sidebar/sessions/sessions-list.ts';
-import { ApprovalLaneCard, approvalTitle } from './approval-lane-card.tsx';
+import { ApprovalLaneCard } from './approval-lane-card.tsx';
 import { useApproval } from './approval-queue.ts';
 import { useReviewerSuggestion } from './reviewer-suggestion.ts';
 
@@ -44,9 +44,6 @@ export function ApprovalDock({ chatGroupId }: ChatSlotProps) {
   const isElsewhere = sessionId !== undefined && sessionId !== tile?.sessionId;
   return (
     <div ref={dock} data-testid={TEST_IDS.approvalDock} className="max-h-[60cqh]">
-      <p role="status" className="sr-only">
-        {approvalTitle(request, t)}
-      </p>
       <ApprovalLaneCard
         queue={shown}
         conversationLabel={isElsewhere ? deriveSessionTitle({ sessionId, ...(title && { title }) }, t) : ''}

@@ -82,7 +82,7 @@ export function ApprovalLaneCard(props: ApprovalLaneCardProps) {
 
 const SERVER = /^mcp:(.+):elicitation$/;
 
-export function approvalTitle(request: ApprovalCard, t: Translate): string {
+function approvalTitle(request: ApprovalCard, t: Translate): string {
   const { kind, browserSite, toolName, reason } = request;
   if (kind === 'egress-host') return t('egressApprovalCard.title');
   if (browserSite) return t('toolApprovalDialog.siteTitle', { origin: originOf(browserSite.url) });
