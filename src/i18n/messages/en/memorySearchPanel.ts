@@ -19,6 +19,7 @@ export default {
   'memorySearchPanel.global': 'Everywhere',
   'memorySearchPanel.usage': 'Used in',
   'memorySearchPanel.history': 'Changes',
+  'memorySearchPanel.correct': 'Correct',
   'memorySearchPanel.delete': 'Delete',
   'memorySearchPanel.sessionFallbackTitle': 'Conversation {id}',
   'memorySearchPanel.loading': 'Opening…',

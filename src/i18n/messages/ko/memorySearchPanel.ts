@@ -19,6 +19,7 @@ export default {
   'memorySearchPanel.global': '전체',
   'memorySearchPanel.usage': '사용한 대화',
   'memorySearchPanel.history': '변경 기록',
+  'memorySearchPanel.correct': '고치기',
   'memorySearchPanel.delete': '삭제',
   'memorySearchPanel.sessionFallbackTitle': '대화 {id}',
   'memorySearchPanel.loading': '여는 중…',
