@@ -3,6 +3,7 @@ import type { AgentProfileStore } from '../conversation/prompt/agent-profile-sto
 import type { SubAgentRunner } from '../conversation/sub-agents/sub-agent-runner.ts';
 import { createAgentTools } from '../conversation/sub-agents/tools/agent-tools.ts';
 import type { ToolRecordView } from '../conversation/tool-ports.ts';
+import type { FetchFunction } from '../permissions/network/safe-fetch.ts';
 import type { SessionGoalStore } from '../sessions/session-goals.ts';
 import { createMemoryTools, type MemoryToolNeeds } from '../memory/memory-tools.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
@@ -12,12 +13,18 @@ import type { AskUserQuestionGate } from './agent/question-gate.ts';
 import { createSessionGoalTool } from './agent/session-goal-tool.ts';
 import { createSessionTasksTool } from './agent/session-tasks-tool.ts';
 import type { SessionTasksStore } from './agent/session-tasks.ts';
+import { createRenderHtmlTool } from './web/render-html.ts';
+import { webFetchTool } from './web/web-fetch.ts';
+import { createWebSearchTool } from './web/web-search.ts';
 
 /**
  * The services behind the host's tools. Those that a host lacks are absent, and their tools with them. Whoever brings a
  * tool adds here what it needs, and below its row. An accessor is asked at each call, so its service may come later.
  */
 export interface BuiltinToolDeps {
+  readonly networkFetch: FetchFunction;
+  /** Leaves redirects to its caller. */
+  readonly singleHopNetworkFetch: FetchFunction;
   readonly memory?: MemoryToolNeeds;
   readonly getAskUserQuestionGate?: () => AskUserQuestionGate | null | undefined;
   /** One prompt is run from a command line, and nobody is there to answer. */
@@ -33,6 +40,11 @@ type Rows = (deps: BuiltinToolDeps, settingsService: SettingsService) => readonl
 
 /** In the order in which a model is offered them. */
 const BUILTIN_TOOLS: readonly Rows[] = [
+  ({ networkFetch, singleHopNetworkFetch }, settingsService) => [
+    createWebSearchTool(settingsService, networkFetch),
+    webFetchTool(singleHopNetworkFetch),
+    createRenderHtmlTool(),
+  ],
   ({ getAskUserQuestionGate: getGate, isUnattended = false }) =>
     getGate ? [createAskUserQuestionTool({ getGate, isUnattended })] : [],
   ({ sessionTasksStore }) => (sessionTasksStore ? [createSessionTasksTool(sessionTasksStore)] : []),

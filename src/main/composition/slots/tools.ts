@@ -57,6 +57,8 @@ export const tools: CompositionModule = {
     // Before any plugin: the names of these tools are the host's own.
     toolRegistry.registerBatch([...createFileTools(), ...createMetaTools()]);
     registerBuiltinTools(toolRegistry, settingsService, {
+      networkFetch: context.host.networkFetch as typeof fetch,
+      singleHopNetworkFetch: context.host.singleHopNetworkFetch as typeof fetch,
       getAskUserQuestionGate: () => askUserQuestionGate,
       isUnattended: context.mode === 'headless' && hasHeadlessExecFlags(process.argv.slice(2)),
       memory: memoryToolNeedsOf(context),
