@@ -1,3 +1,5 @@
 export default {
   'common.cancel': 'Cancel',
+  'common.save': 'Save',
+  'common.delete': 'Delete',
 };

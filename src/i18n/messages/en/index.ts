@@ -80,6 +80,7 @@ export { default as marketplaceAnnouncementBanner } from './marketplaceAnnouncem
 export { default as memorySaveNotice } from './memorySaveNotice.ts';
 export { default as memorySearchPanel } from './memorySearchPanel.ts';
 export { default as messageQueuePanel } from './messageQueuePanel.ts';
+export { default as modelBilling } from './modelBilling.ts';
 export { default as notices } from './notices.ts';
 export { default as notificationCenter } from './notificationCenter.ts';
 export { default as overlayCardRegion } from './overlayCardRegion.ts';

@@ -1,3 +1,5 @@
 export default {
   'common.cancel': '취소',
+  'common.save': '저장',
+  'common.delete': '삭제',
 };

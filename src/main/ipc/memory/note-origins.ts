@@ -12,7 +12,7 @@ const log = createLogger('memory-panel');
 
 const QUOTE_CHARS = 300;
 
-type Store = Pick<SessionStore, 'name' | 'loadSession' | 'loadSessionMetadata'>;
+type Store = Pick<SessionStore, 'name' | 'loadSession' | 'loadSessionMetadata' | 'getSessionListEntry'>;
 
 /** Finds the conversations that notes come from. For one request: many notes come from the same one. */
 export class NoteOrigins {
@@ -61,8 +61,13 @@ export class NoteOrigins {
   #lookUp(origin: Pick<MemoryNoteOrigin, 'sessionId' | 'store'>): { title?: string } | undefined {
     const { sessionId } = origin;
     for (const store of this.#storesOf(origin)) {
-      const metadata = attempt('conversation-metadata', () => store.loadSessionMetadata(sessionId));
-      if (metadata) return metadata.title ? { title: metadata.title } : {};
+      // One without a title of its own is called as in the lists, which takes a look into it.
+      const { title } =
+        attempt('conversation-metadata', () => {
+          const metadata = store.loadSessionMetadata(sessionId);
+          return metadata?.title ? metadata : store.getSessionListEntry(sessionId);
+        }) ?? {};
+      if (title) return { title };
     }
     log.warn({ sessionId, reason: 'metadata-unavailable' }, 'Recorded conversation metadata is unavailable');
     return undefined;

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import type { MemoryDetail, MemoryNote, MemoryReadOptions } from '../../../contract/types/memory.ts';
+import { noteBody } from '../../../shared/memory-note.ts';
 import { Markdown } from '../chat/transcript/markdown/markdown.tsx';
 import { useI18n } from '../i18n-provider.tsx';
 import { Button } from '../kit/button.tsx';
@@ -9,7 +10,6 @@ import type { QorApi } from '../qor-api.ts';
 import { formatDateTime } from '../relative-time.ts';
 import { NoteBadge } from './memory-note-card.tsx';
 import { MemoryUsageHistory } from './memory-usage-history.tsx';
-import { noteBody } from './note-text.ts';
 import { sessionTitle } from './session-title.ts';
 
 interface MemoryNoteDetailProps {
@@ -18,10 +18,11 @@ interface MemoryNoteDetailProps {
   options: MemoryReadOptions | undefined;
   busy: boolean;
   openAt: (sessionId: string, messageId: string | undefined) => void;
+  onCorrect: () => void;
   onDelete: () => void;
 }
 
-export function MemoryNoteDetail({ api, note, options, busy, openAt, onDelete }: MemoryNoteDetailProps) {
+export function MemoryNoteDetail({ api, note, options, busy, openAt, onCorrect, onDelete }: MemoryNoteDetailProps) {
   const { t } = useI18n();
   const detail = useDetail(api, note, options);
   return (
@@ -32,6 +33,13 @@ export function MemoryNoteDetail({ api, note, options, busy, openAt, onDelete }:
           <span className="flex h-8 items-center">
             <NoteBadge text={t(`memorySearchPanel.kind.${note.kind}`)} />
           </span>
+        )}
+        {/* The agent finds notes by their ids, and overviews are made anew from the notes. */}
+        {note.id && note.kind !== 'reference' && (
+          <Button size="sm" variant="outline" disabled={busy} onClick={onCorrect}>
+            <Icon name="edit" />
+            {t('memorySearchPanel.correct')}
+          </Button>
         )}
         <Button size="sm" variant="outline" disabled={busy} onClick={onDelete}>
           <Icon name="delete" />

@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo, useState, useSyncExternalStore } from 'react';
 import type { MemoryNote } from '../../../contract/types/memory.ts';
+import { noteBody } from '../../../shared/memory-note.ts';
 import { useI18n } from '../i18n-provider.tsx';
 import { Button } from '../kit/button.tsx';
 import { cn } from '../kit/class-names.ts';
@@ -21,6 +22,8 @@ export default function MemoryView() {
   const { t } = useI18n();
   const api = useWindowService('api');
   const conversations = useWindowService('conversationActions');
+  const fixes = useWindowService('memoryFixes');
+  const layout = useWindowService('paneLayout');
   const place = useWindowService('memoryPlace');
   const selected = useSyncExternalStore(place.subscribe, place.getSnapshot);
   const scope = useSearchScope();
@@ -39,6 +42,13 @@ export default function MemoryView() {
   const notes = noteResults.filter((note): note is MemoryNote => !('document' in note));
   const openAt = (sessionId: string, messageId: string | undefined) => void conversations.open(sessionId, messageId);
 
+  /** In a conversation of its own: the agent changes the note as the next message says. */
+  const correct = async ({ title, content }: MemoryNote) => {
+    const { projectRoot, projectName } = scope;
+    if (!(await conversations.newChat(projectRoot ? { projectRoot, projectName } : undefined))) return;
+    fixes.set(layout.getSnapshot().focusedId, { title, content: noteBody(content) });
+  };
+
   const detailOf = (note: NoteResult): ReactNode =>
     'document' in note ? (
       <MemoryDocumentView key={note.filename} api={api} document={note} onSaved={() => void refresh()} />
@@ -46,6 +56,7 @@ export default function MemoryView() {
       <MemoryNoteDetail
         key={note.filename}
         {...{ api, note, options, busy, openAt }}
+        onCorrect={() => void correct(note)}
         onDelete={() => void changes.deleteNote(note, options).then((gone) => gone && place.select(undefined))}
       />
     );

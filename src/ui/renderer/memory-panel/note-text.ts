@@ -1,7 +1,6 @@
-const EXCERPT_CHARS = 240;
+import { noteBody } from '../../../shared/memory-note.ts';
 
-/** A note begins with its own title, which stands above every list entry already. */
-export const noteBody = (content: string): string => content.replace(/^#\s+[^\n]*\n+/, '');
+const EXCERPT_CHARS = 240;
 
 /** The beginning of a note in one line, or what stands around the words that were looked for. */
 export function noteExcerpt(content: string, query = ''): string {

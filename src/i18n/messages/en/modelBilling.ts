@@ -1,0 +1,3 @@
+export default {
+  'modelBilling.subscription': 'Answers draw on your {plan} plan.',
+};
