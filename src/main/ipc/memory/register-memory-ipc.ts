@@ -53,7 +53,7 @@ export function registerMemoryIpc(context: MemoryDomainContext): void {
 
   handle(memory.sessionsList, {}, (_sender, options) =>
     within(options, (scope) => {
-      const rows = sessions.listSessionsPage({ ...conversationsOf(scope), workBoardRuns: false });
+      const rows = sessions.listSessionsPage(conversationsOf(scope));
       const found = rows.map(({ id, title, modifiedAt, preview }): MemorySession => ({
         sessionId: id,
         title,
