@@ -7,6 +7,7 @@ import { DEFAULT_APPEARANCE } from '../../shared/appearance.ts';
 import { applyAppearance } from '../../shared/appearance/apply-appearance.ts';
 import { I18nProvider } from './i18n-provider.tsx';
 import { requireQorApi } from './qor-api.ts';
+import { loadInstalledFonts } from './settings/appearance/installed-fonts.ts';
 import { showBootFailure } from './shell/boot-failure.ts';
 import { foundSlots } from './shell/found-slots.ts';
 import { MainWindowRoot } from './shell/main-window-root.tsx';
@@ -31,7 +32,10 @@ async function start(): Promise<void> {
   const services = createWindowServices({ api, startSettings }, foundSlots.services);
   createRoot(container).render(
     <StrictMode>
-      <I18nProvider initialLocale={normalizeLocale(startSettings.appearance.language)}>
+      <I18nProvider
+        initialLocale={normalizeLocale(startSettings.appearance.language)}
+        loadInstalledFonts={loadInstalledFonts}
+      >
         <SlotListsContext value={foundSlots}>
           <WindowServicesContext value={services}>
             <MainWindowRoot />

@@ -100,6 +100,7 @@ export { default as sandboxStatus } from './sandboxStatus.ts';
 export { default as sessionGoalPanel } from './sessionGoalPanel.ts';
 export { default as sessionResumeDivider } from './sessionResumeDivider.ts';
 export { default as sessionTasksPanel } from './sessionTasksPanel.ts';
+export { default as settings } from './settings.ts';
 export { default as settingsContent } from './settingsContent.ts';
 export { default as shellExecution } from './shellExecution.ts';
 export { default as shellTasks } from './shellTasks.ts';

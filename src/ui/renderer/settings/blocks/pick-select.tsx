@@ -42,7 +42,7 @@ export function PickSelect(props: PickSelectProps) {
       <PopoverContent
         align="start"
         aria-label={label}
-        className="flex max-h-[min(24rem,var(--radix-popover-content-available-height))] w-auto! min-w-(--radix-popover-trigger-width) flex-col p-0! *:max-w-[30rem]"
+        className="flex max-h-[min(24rem,var(--radix-popover-content-available-height,24rem))] w-auto! min-w-(--radix-popover-trigger-width) flex-col p-0! *:max-w-[30rem]"
       >
         <PickList
           autoFocus

@@ -1,9 +1,11 @@
-import { type CSSProperties, type KeyboardEvent, useRef } from 'react';
+import { type CSSProperties, type KeyboardEvent, type ReactNode, useRef } from 'react';
 import { cn } from '../../kit/class-names.ts';
 
 export interface RadioButton<Value> {
   value: Value;
   label: string;
+  /** Drawn in place of the label. */
+  content?: ReactNode;
   title?: string;
   disabled?: boolean;
   style?: CSSProperties;
@@ -15,13 +17,19 @@ interface RadioButtonsProps<Value> {
   value: Value | undefined;
   onChange: (value: Value) => void;
   disabled?: boolean;
+  look?: 'segments' | 'cards';
 }
 
 const STEPS: Readonly<Record<string, number>> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
 
+const segmentLook =
+  'h-7 rounded-code px-2.5 text-ui text-muted-foreground transition-colors hover:bg-accent/60 aria-checked:bg-accent aria-checked:font-medium aria-checked:text-foreground';
+const cardLook =
+  'rounded-card border border-border p-1 hover:border-border-strong aria-checked:border-ring aria-checked:ring-1 aria-checked:ring-ring';
+
 /** A few choices side by side, one of which holds. */
 export function RadioButtons<Value extends string | number>(props: RadioButtonsProps<Value>) {
-  const { label, options, value, onChange, disabled = false } = props;
+  const { label, options, value, onChange, disabled = false, look = 'segments' } = props;
   const group = useRef<HTMLDivElement>(null);
   const enabled = options.filter((option) => !option.disabled);
   const reached = enabled.find((option) => option.value === value) ?? enabled[0];
@@ -45,7 +53,11 @@ export function RadioButtons<Value extends string | number>(props: RadioButtonsP
       role="radiogroup"
       aria-label={label}
       onKeyDown={pressKey}
-      className="flex w-fit max-w-full flex-wrap gap-1 rounded-control border border-border p-0.5"
+      className={
+        look === 'cards'
+          ? 'grid grid-cols-2 gap-2 @min-[28rem]:grid-cols-3'
+          : 'flex w-fit max-w-full flex-wrap gap-1 rounded-control border border-border p-0.5'
+      }
     >
       {options.map((option) => (
         <button
@@ -58,14 +70,10 @@ export function RadioButtons<Value extends string | number>(props: RadioButtonsP
           title={option.title}
           style={option.style}
           onClick={() => option.value !== value && onChange(option.value)}
-          className={cn(
-            'h-7 rounded-code px-2.5 text-ui transition-colors disabled:opacity-50',
-            option.value === value
-              ? 'bg-accent font-medium text-foreground'
-              : 'text-muted-foreground hover:bg-accent/60',
-          )}
+          aria-label={option.content ? option.label : undefined}
+          className={cn(look === 'cards' ? cardLook : segmentLook, 'disabled:opacity-50')}
         >
-          {option.label}
+          {option.content ?? option.label}
         </button>
       ))}
     </div>

@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n-provider.tsx';
 import { cn } from '../../kit/class-names.ts';
 import { ConnectionRow } from '../blocks/connection-row.tsx';
 import { PickList } from '../blocks/pick-list.tsx';
+import { RadioButtons } from '../blocks/radio-buttons.tsx';
 import { ConnectionDetail } from './connection-detail.tsx';
 import {
   type ActiveRoute,
@@ -13,7 +14,8 @@ import {
 import { connectionStateOf, connectionSublineOf } from './connection-status.ts';
 import { isChatConnection, keyNameOf, type LlmConnection } from './connections.ts';
 import { ModelOptionFacts } from './model-option-facts.tsx';
-import { modelFactsOf, modelOptionValue } from './model-picker-options.ts';
+import { modelFactsOf, type ModelPickerOption, modelOptionValue, planOptions } from './model-picker-options.ts';
+import { OtherSubscriptionNote, SignInMethodChoice, SubscriptionDetail } from './subscription-detail.tsx';
 import { type LlmTabData, mayAskUnasked } from './use-llm-tab-settings.ts';
 
 interface ConnectionItemProps {
@@ -27,25 +29,29 @@ interface ConnectionItemProps {
   onChoose: (value: string) => void;
 }
 
-export function ConnectionItem({
-  tab,
-  connection,
-  keepsPlace,
-  expanded,
-  onToggle,
-  chosen,
-  onChoose,
-}: ConnectionItemProps) {
+export function ConnectionItem(props: ConnectionItemProps) {
+  const { tab, connection, keepsPlace, expanded, onToggle, chosen, onChoose } = props;
   const { t } = useI18n();
-  const { facts, modelsByConnection, providers, syncConnection } = tab;
-  const { llm } = facts.settings;
+  const { api, facts, modelsByConnection, providers, syncConnection } = tab;
   const [justConnected, setJustConnected] = useState(false);
-  const list = connection.modelListKey ? facts.lists[connection.modelListKey] : undefined;
-  const models = modelsByConnection.get(connection.id) ?? [];
-  const view = { connection, route: undefined, list, modelCount: models.length };
+  const { route, setRoute, active } = useRoute(tab, connection);
+  const plan = route === 'plan' ? connection.planSubscription : route === 'subscription' && connection.subscription;
+
+  const list = connection.modelListKey && !plan ? facts.lists[connection.modelListKey] : undefined;
+  const apiModels = modelsByConnection.get(connection.id) ?? [];
+  const models: Pick<ModelPickerOption, 'value' | 'modelId'>[] = plan
+    ? plan.status?.connection === 'connected'
+      ? planOptions(plan, t)
+      : []
+    : apiModels.map((modelId) => ({
+        value: modelOptionValue(connection.id, modelId),
+        modelId,
+        ...(expanded && modelFactsOf(connection, modelId, facts)),
+      }));
+  const view = { connection, route: plan || undefined, list, modelCount: models.length };
   const subline = connectionSublineOf(view, t);
-  const active: ActiveRoute | undefined = isChatConnection(connection, llm) ? 'api' : undefined;
   const isBlocked = facts.storedKeys.has(keyNameOf(connection)) && !connection.apiConfigured;
+  const pickModel = justConnected && !chosen && models.length > 0;
 
   const toggle = () => {
     if (!expanded && mayAskUnasked(connection)) void syncConnection(connection, false);
@@ -58,18 +64,18 @@ export function ConnectionItem({
       state={connectionStateOf(view)}
       endpoint={
         subline && (
-          <span title={subline} className={cn(list?.status === 'error' && 'text-destructive')}>
+          <span
+            title={subline}
+            className={cn(!subline.includes('://') && 'font-sans', list?.status === 'error' && 'text-destructive')}
+          >
             {subline}
           </span>
         )
       }
       badges={<ConnectionRouteBadges connection={connection} active={active} />}
       note={
-        (isBlocked || (justConnected && !chosen && models.length > 0)) && (
-          <ConnectionNotes
-            blocked={isBlocked ? t('llmTab.blockedWithoutAddress') : undefined}
-            pickModel={justConnected && !chosen && models.length > 0}
-          />
+        (isBlocked || pickModel) && (
+          <ConnectionNotes blocked={isBlocked ? t('llmTab.blockedWithoutAddress') : undefined} pickModel={pickModel} />
         )
       }
       action={
@@ -81,7 +87,37 @@ export function ConnectionItem({
       expanded={expanded}
       onToggle={toggle}
     >
-      <ConnectionDetail tab={tab} connection={connection} onConnected={() => setJustConnected(true)} />
+      {connection.subscription && (
+        <RadioButtons
+          label={t('llmTab.routeQuestion')}
+          value={route === 'api' ? 'api' : 'subscription'}
+          onChange={setRoute}
+          options={[
+            { value: 'subscription', label: t('llmTab.modeSubscription') },
+            { value: 'api', label: t('llmTab.modeApiKey') },
+          ]}
+        />
+      )}
+      {plan ? (
+        <>
+          {connection.planSubscription && (
+            <SignInMethodChoice
+              planName={plan.descriptor.planName}
+              value={route === 'plan' ? 'plan' : 'subscription'}
+              onChange={setRoute}
+              disabled={Boolean(plan.busyAction)}
+            />
+          )}
+          <SubscriptionDetail provider={plan} providers={providers} openUrl={(url) => void api.openExternalUrl(url)} />
+          <OtherSubscriptionNote
+            connection={connection}
+            method={route === 'plan' ? 'plan' : 'subscription'}
+            onSignOut={({ descriptor }) => void providers.act(descriptor.id, 'logout')}
+          />
+        </>
+      ) : (
+        <ConnectionDetail tab={tab} connection={connection} onConnected={() => setJustConnected(true)} />
+      )}
       {list?.status === 'error' && (
         <p role="alert" className="text-pretty text-destructive" title={list.error}>
           {failureText()}
@@ -97,9 +133,9 @@ export function ConnectionItem({
             onPick={onChoose}
             search={{ placeholder: t('llmTab.modelSearchPlaceholder'), noResults: t('llmTab.modelNoResults') }}
             options={models.map((model) => ({
-              value: modelOptionValue(connection.id, model),
-              label: model,
-              content: <ModelOptionFacts modelId={model} {...modelFactsOf(connection, model, facts)} />,
+              value: model.value,
+              label: model.modelId,
+              content: <ModelOptionFacts {...model} />,
             }))}
           />
         </div>
@@ -114,4 +150,23 @@ export function ConnectionItem({
     }
     return t('llmTab.listFailed', { message: list?.error ?? '' });
   }
+}
+
+/** The way that the row shows: the user's choice, else the one in use, else the one that works. */
+function useRoute({ facts }: LlmTabData, connection: LlmConnection) {
+  const [asked, setRoute] = useState<ActiveRoute>();
+  const { subscription, planSubscription, apiConfigured } = connection;
+  const runtime = facts.settings.llm.activeChatRuntime;
+  const answers = (provider: typeof subscription) =>
+    runtime.kind === 'subscription' && provider?.descriptor.id === runtime.provider;
+  const active: ActiveRoute | undefined = answers(subscription)
+    ? 'subscription'
+    : answers(planSubscription)
+      ? 'plan'
+      : apiConfigured && isChatConnection(connection, facts.settings.llm)
+        ? 'api'
+        : undefined;
+  const usual = subscription && !apiConfigured ? 'subscription' : 'api';
+  const route = asked ?? active ?? usual;
+  return { route: subscription ? route : 'api', setRoute, active };
 }

@@ -137,7 +137,11 @@ export type ModelOptionsQuery = Omit<ChatRouteModelQuery, 'vendorId'> & { vendor
 export const modelOptionsForVendor = (query: ModelOptionsQuery): string[] => chatRouteModelOptions(query);
 
 /** The models that a connection offers, the chosen one among them. */
-export function modelsOf(connection: LlmConnection, { settings, lists }: Pick<ConnectionFacts, 'settings' | 'lists'>) {
+export function modelsOf(
+  connection: LlmConnection,
+  { settings, lists }: Pick<ConnectionFacts, 'settings' | 'lists'>,
+  selected?: string,
+): string[] {
   const { apiVendorId: vendor, presetId, baseUrl, modelListKey } = connection;
   if (!vendor) return [];
   const { llm, marketplace } = settings;
@@ -151,7 +155,7 @@ export function modelsOf(connection: LlmConnection, { settings, lists }: Pick<Co
     modelListKey && !turnsModelDiscoveryOff(preset?.modelDiscoveryPolicy) ? lists[modelListKey]?.options : undefined;
   return modelOptionsForVendor({
     vendorId: vendor,
-    selectedModel: llmRouteModel(getLlmVendorSettings(llm.vendors, vendor), presetId),
+    selectedModel: selected ?? llmRouteModel(getLlmVendorSettings(llm.vendors, vendor), presetId),
     ...(synced?.length && { syncedOptions: synced }),
     seed: { modelOptions: preset?.modelOptions ?? llmVendorModelOptions(vendor) },
     ...(preset?.modelDiscoveryPolicy && { modelDiscoveryPolicy: preset.modelDiscoveryPolicy }),

@@ -9,10 +9,12 @@ import { PickSelect } from '../blocks/pick-select.tsx';
 import { SettingsSection } from '../blocks/section.tsx';
 import { useSettingsForm } from '../form/use-settings-orchestration.ts';
 import { useSettingsPage } from '../settings-page.ts';
+import { AnswerSection } from './answer-section.tsx';
 import { canRefresh } from './connection-parts.tsx';
 import { ConnectionItem } from './connection-item.tsx';
 import { isChatConnection, isListed } from './connections.ts';
 import { ModelOptionFacts } from './model-option-facts.tsx';
+import { MoreModelSections } from './more-sections.tsx';
 import { buildModelPickerOptions, modelOptionValue } from './model-picker-options.ts';
 import { useChooseModel } from './use-choose-model.ts';
 import { type LlmTabData, useLlmTabSettings } from './use-llm-tab-settings.ts';
@@ -37,6 +39,8 @@ function Sections({ settings }: { settings: AppSettings }) {
     <>
       <ChatModelSection tab={tab} chosen={chosen} onChoose={choose} />
       <ProvidersSection tab={tab} chosen={chosen} onChoose={choose} />
+      {chosen && <AnswerSection tab={tab} />}
+      <MoreModelSections tab={tab} />
     </>
   );
 }
@@ -81,7 +85,7 @@ function ChatModelSection({ tab, chosen, onChoose }: ChoiceProps) {
               value: option.value,
               label: `${option.providerLabel} · ${option.modelId}`,
               group: option.providerLabel,
-              content: <ModelOptionFacts {...option} />,
+              content: <ModelOptionFacts {...option} providerLabel="" />,
             }))}
             search={{ placeholder: t('llmTab.modelSearchPlaceholder'), noResults: t('llmTab.modelNoResults') }}
           />
