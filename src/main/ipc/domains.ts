@@ -17,6 +17,7 @@ import { registerSessionTasksIpc } from './session-tasks/register-session-tasks-
 import { registerSettingsIpc } from './settings/register-settings-ipc.ts';
 import { registerShellIpc } from './shell/register-shell-ipc.ts';
 import { registerSideChatIpc } from './side-chat/register-side-chat-ipc.ts';
+import { registerSkillsIpc } from './skills/register-skills-ipc.ts';
 import { registerStarredIpc } from './starred/register-starred-ipc.ts';
 import { registerTelemetryIpc } from './telemetry/register-telemetry-ipc.ts';
 import { registerUpdateIpc } from './update/register-update-ipc.ts';
@@ -49,7 +50,7 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   starred: registerStarredIpc,
   feedback: notBuiltYet,
   agents: notBuiltYet,
-  skills: notBuiltYet,
+  skills: registerSkillsIpc,
   installedContent: notBuiltYet,
   pluginStudio: notBuiltYet,
   gitRuntime: notBuiltYet,

@@ -8,6 +8,12 @@ import type { SessionGoalStore } from '../sessions/session-goals.ts';
 import { createMemoryTools, type MemoryToolNeeds } from '../memory/memory-tools.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
 import type { ToolRegistry } from '../tool-execution/tool-registry.ts';
+import type { AcquireSkillGeneration } from '../skills/packaged-skills.ts';
+import type { SkillApprovalsStore } from '../skills/skill-approvals.ts';
+import type { SkillLoadNeeds } from '../skills/skill-load.ts';
+import type { SkillOverlay } from '../skills/skill-overlay.ts';
+import type { SkillStore } from '../skills/skill-store.ts';
+import { createSkillTools } from '../skills/skill-tools.ts';
 import { createAskUserQuestionTool } from './agent/ask-user-question.ts';
 import type { AskUserQuestionGate } from './agent/question-gate.ts';
 import { createSessionGoalTool } from './agent/session-goal-tool.ts';
@@ -34,6 +40,12 @@ export interface BuiltinToolDeps {
   readonly getSubAgentRunner?: () => SubAgentRunner | null | undefined;
   readonly emitAgentSpawn?: (frame: AgentSpawnFrame) => void;
   readonly agentProfileStore?: AgentProfileStore;
+  readonly skillStore?: SkillStore;
+  readonly skillOverlay?: SkillOverlay;
+  readonly skillApprovalsStore?: SkillApprovalsStore;
+  readonly getApprovalGate?: SkillLoadNeeds['getApprovalGate'];
+  readonly emitSkillLoad?: SkillLoadNeeds['emit'];
+  readonly acquirePluginSkillGeneration?: AcquireSkillGeneration | undefined;
 }
 
 type Rows = (deps: BuiltinToolDeps, settingsService: SettingsService) => readonly ToolRecordView[];
@@ -52,6 +64,17 @@ const BUILTIN_TOOLS: readonly Rows[] = [
   ({ memory }) => (memory ? createMemoryTools(memory) : []),
   ({ getSubAgentRunner: getRunner, emitAgentSpawn: emit, agentProfileStore }) =>
     createAgentTools({ getRunner, emit, agentProfileStore }),
+  (deps) => {
+    const { skillStore: store, skillOverlay: overlay, skillApprovalsStore: approvals, getApprovalGate } = deps;
+    const { emitSkillLoad: emit } = deps;
+    if (!store || !overlay || !approvals || !getApprovalGate || !emit) return [];
+    return createSkillTools({
+      ...{ store, overlay, approvals, getApprovalGate, emit },
+      get acquirePluginGeneration() {
+        return deps.acquirePluginSkillGeneration;
+      },
+    });
+  },
 ];
 
 /** Adds the tools through which an agent does more than work on files. The language must be known by then. */

@@ -5,11 +5,16 @@ import { reviewTurnChanges } from '../../checkpoints/review.ts';
 import { settleTurnCheckpoint } from '../../checkpoints/turn-scope.ts';
 import { AgentProfileStore } from '../../conversation/prompt/agent-profile-store.ts';
 import { hasHeadlessExecFlags } from '../../headless/exec-arguments.ts';
+import { loadFrontMatterReader } from '../../conversation/prompt/front-matter.ts';
 import { emit } from '../../ipc/handle.ts';
 import { approvalSurfaces } from '../../permissions/approval/approval-surfaces.ts';
 import { PersonaPromptStore } from '../../prompts/persona-prompt-store.ts';
 import type { MemoryToolNeeds } from '../../memory/memory-tools.ts';
 import { memoryStoreForSession } from '../../sessions/session-store.ts';
+import type { AcquireSkillGeneration } from '../../skills/packaged-skills.ts';
+import { SkillApprovalsStore } from '../../skills/skill-approvals.ts';
+import { SkillOverlay } from '../../skills/skill-overlay.ts';
+import { type SkillCatalogEntry, SkillStore } from '../../skills/skill-store.ts';
 import { ToolRegistry } from '../../tool-execution/tool-registry.ts';
 import { createMetaTools } from '../../tools/agent/meta-tools.ts';
 import { AskUserQuestionGate, type QuestionNotification } from '../../tools/agent/question-gate.ts';
@@ -26,6 +31,10 @@ declare module '../service-map.ts' {
     agentProfileStore: AgentProfileStore;
     personaPromptStore: PersonaPromptStore;
     askUserQuestionGate: AskUserQuestionGate;
+    skillStore: SkillStore;
+    skillOverlay: SkillOverlay;
+    /** What every prompt says of the skills. */
+    getAvailableSkills: () => readonly SkillCatalogEntry[];
     settleTurnCheckpoint: typeof settleTurnCheckpoint;
     reviewTurnChanges: typeof reviewTurnChanges;
     restoreCodeCheckpoint: typeof restoreCodeCheckpoint;
@@ -38,13 +47,14 @@ declare module '../service-map.ts' {
 /** Its subsystem may bring it later, or not at all. */
 interface LaterServices {
   readonly notificationService?: { fire?(notification: QuestionNotification): unknown };
+  readonly acquirePluginSkillGeneration?: AcquireSkillGeneration;
 }
 
 const DIFF_CACHE_MAX_AGE_MS = 30 * 24 * 60 * 60 * 1000;
 
 export const tools: CompositionModule = {
   name: 'tools',
-  boot(context) {
+  async boot(context) {
     const { settingsService } = need(context, 'settingsService');
     const toolRegistry = new ToolRegistry();
     const agentProfileStore = new AgentProfileStore();
@@ -54,6 +64,8 @@ export const tools: CompositionModule = {
       windowOf: (sessionId) => approvalSurfaces.resolve(sessionId),
       notify: (notification) => (context as LaterServices).notificationService?.fire?.(notification),
     });
+    const skillStore = new SkillStore(await loadFrontMatterReader());
+    const skillOverlay = new SkillOverlay();
     // Before any plugin: the names of these tools are the host's own.
     toolRegistry.registerBatch([...createFileTools(), ...createMetaTools()]);
     registerBuiltinTools(toolRegistry, settingsService, {
@@ -67,6 +79,14 @@ export const tools: CompositionModule = {
       getSubAgentRunner: () => context.subAgentRunnerRef?.fn,
       emitAgentSpawn,
       agentProfileStore,
+      skillStore,
+      skillOverlay,
+      skillApprovalsStore: new SkillApprovalsStore(),
+      getApprovalGate: () => context.approvalGate,
+      get acquirePluginSkillGeneration() {
+        return (context as LaterServices).acquirePluginSkillGeneration;
+      },
+      emitSkillLoad: (notice) => emit(context.desktop?.getAppWindows(), CHANNELS.skillLoad.event, notice),
     });
     void sweepWriteDiffCache(DIFF_CACHE_MAX_AGE_MS);
     return {
@@ -74,6 +94,9 @@ export const tools: CompositionModule = {
       agentProfileStore,
       personaPromptStore: new PersonaPromptStore(),
       askUserQuestionGate,
+      skillStore,
+      skillOverlay,
+      getAvailableSkills: () => skillStore.listCatalogSync(),
       settleTurnCheckpoint,
       reviewTurnChanges,
       restoreCodeCheckpoint,

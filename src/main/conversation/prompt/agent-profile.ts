@@ -37,7 +37,7 @@ export const textOf = (value: unknown): string | undefined =>
   typeof value === 'string' && value.trim() !== '' ? value.trim() : undefined;
 
 /** A YAML list, or one line with commas. */
-function listOf(value: unknown): string[] {
+export function listOf(value: unknown): string[] {
   const items: unknown[] = typeof value === 'string' ? value.split(',') : Array.isArray(value) ? value : [];
   return items.flatMap((item) => textOf(item) ?? []);
 }
