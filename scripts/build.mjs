@@ -29,7 +29,12 @@ async function buildProcesses() {
   const { build } = await import('rolldown');
   await build({
     cwd: root,
-    input: { main: 'src/main/main.ts', headless: 'src/headless/main.ts' },
+    input: {
+      main: 'src/main/main.ts',
+      headless: 'src/headless/main.ts',
+      // children of the host, which find them under these names
+      'image-preparation-child': 'src/main/tools/image/image-preparation-child.ts',
+    },
     platform: 'node',
     external,
     logLevel: 'warn',

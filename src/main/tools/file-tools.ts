@@ -5,12 +5,14 @@ import { DeleteFileTool } from './delete-file.ts';
 import { EditFileTool, MultiEditTool } from './edit-file.ts';
 import { GlobFilesTool, ListFilesTool } from './find-files.ts';
 import { GrepFilesTool } from './grep-files.ts';
+import { ViewImageTool } from './image/view-image.ts';
 import { ReadFileTool } from './read-file.ts';
 import { WriteFileTool } from './write-file.ts';
 
 /** What every agent has, whatever else the host can do. */
 export const createFileTools = (): ToolRecordView[] => [
   new ReadFileTool(),
+  new ViewImageTool(),
   new ListFilesTool(),
   new GlobFilesTool(),
   new GrepFilesTool(),
