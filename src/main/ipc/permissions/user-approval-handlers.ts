@@ -7,13 +7,14 @@ import { isRiskLevel } from '../../../shared/risk-verdict.ts';
 import { listUserApprovals, revokeUserApproval } from '../../permissions/approval-memory.ts';
 import type { PermissionsDomainContext } from './permissions-context.ts';
 import { saveCardApproval } from './save-card-approval.ts';
+import { saveCardRule } from './save-card-rule.ts';
 
 // What the user wants remembered of their answers, and what they take back.
 
 const isOneOf = (value: unknown, ...words: string[]) => words.some((word) => word === value);
 
 export function registerUserApprovalHandlers(context: PermissionsDomainContext): void {
-  const { handle, approvalGate, auditLogger } = context;
+  const { handle, approvalGate, auditLogger, permissionManager: manager } = context;
 
   /** Every change stands in the log, and a refusal is an answer. */
   const audited = async <T extends { ok: boolean }>(
@@ -56,7 +57,9 @@ export function registerUserApprovalHandlers(context: PermissionsDomainContext):
     // The question may end while its answer is being written.
     const authority = { isCurrent: () => approvalGate.getRequestSnapshot(requestId) !== undefined };
     return audited('record', { toolName, decision, scope }, () =>
-      saveCardApproval(approvalGate, snapshot, entry, authority),
+      entry.rule === undefined
+        ? saveCardApproval(approvalGate, snapshot, entry, authority)
+        : saveCardRule(snapshot, entry, { gate: approvalGate, manager, authority }),
     );
   });
 }

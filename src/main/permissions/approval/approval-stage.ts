@@ -7,6 +7,7 @@ import { createLogger } from '../../logging/logger.ts';
 import { ApprovalGate, type ApprovalGateNeeds } from './approval-gate.ts';
 import { type ApprovalSurfaceOperation, approvalSurfaces, updateApprovalSurface } from './approval-surfaces.ts';
 import { followAppWindows } from './follow-windows.ts';
+import { suggestShellRule } from './shell-rule-suggestion.ts';
 import { loadMergedPolicy, type MergedPolicy, type PolicyDocument, writeUserPolicy } from './policy-document.ts';
 
 const log = createLogger('approval-gate');
@@ -43,6 +44,7 @@ export async function startApprovals(context: BootstrapContext, isExec: boolean)
     policy: () => policy,
     notify: (notification) => notifications()?.fire?.(notification),
     titleOf: (sessionId) => memoryManager?.sessions.getSessionListEntry(sessionId)?.title,
+    suggestShellRule,
     isHomeRefused: () => qorHomeRefusalReason() !== undefined,
     ...(isExec && { headless: { onDenied: ({ toolName }) => log.warn('nobody can approve %s here', toolName) } }),
   });

@@ -3,8 +3,10 @@ import { definedFields } from '../../../shared/defined-fields.ts';
 import { isSessionOnlyApprovalMemoryScope, resolveUserApprovalVerdict } from '../../../shared/permission-vocabulary.ts';
 import type { RiskLevel } from '../../../shared/risk-verdict.ts';
 import type { ApprovalRequest } from '../contracts.ts';
+import type { ShellCall } from '../evidence/evidence-sources.ts';
 import type { FolderIdentity } from '../folder-identity.ts';
 import type { OpenQuestion } from './open-questions.ts';
+import { shellCallOfRequest } from './rule-of-request.ts';
 
 // What may be saved from the card of an open question, as the host knows it: a window's word on it counts for nothing.
 
@@ -25,6 +27,8 @@ export interface ApprovalSnapshot extends Pick<
   readonly projectCwd?: string;
   readonly workingDirectoryIdentity?: FolderIdentity;
   readonly shellRule?: ShellRuleSuggestion;
+  /** What rules are compared with. */
+  readonly shellCall?: ShellCall;
   /** The user may do without the missing sandbox until the conversation ends. */
   readonly floorSessionGrant?: { readonly code: string };
   readonly hostShellExecutionPlan?: unknown;
@@ -55,6 +59,7 @@ export function snapshotOf({ request, card, folder }: OpenQuestion): ApprovalSna
     projectCwd: card.projectCwd,
     workingDirectoryIdentity: folder,
     shellRule: card.shellRule,
+    shellCall: shellCallOfRequest(request),
     floorSessionGrant: request.floorSessionAllowed && { code: FLOOR_CODE },
     hostShellExecutionPlan: (hostShellExecutionPermitBinding as { plan?: unknown } | undefined)?.plan,
     verifiedShellCommand: request.verifiedShellCommand,
