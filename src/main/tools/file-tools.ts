@@ -7,6 +7,8 @@ import { GlobFilesTool, ListFilesTool } from './find-files.ts';
 import { GrepFilesTool } from './grep-files.ts';
 import { ViewImageTool } from './image/view-image.ts';
 import { ReadFileTool } from './read-file.ts';
+import { CopyPathTool } from './transfer/copy-path.ts';
+import { MoveFileTool } from './transfer/move-file.ts';
 import { WriteFileTool } from './write-file.ts';
 
 /** What every agent has, whatever else the host can do. */
@@ -20,6 +22,8 @@ export const createFileTools = (): ToolRecordView[] => [
   new EditFileTool(),
   new MultiEditTool(),
   new ApplyPatchTool(),
+  new MoveFileTool(),
+  new CopyPathTool(),
   new DeleteFileTool(),
   readToolResultChunkTool,
 ];
