@@ -1,6 +1,6 @@
 import { CHANNELS } from '../contract/app-contract.ts';
 import type { PayloadOf } from '../contract/channel-map.ts';
-import type { UserApprovalRecordEntry } from '../contract/types/permissions.ts';
+import type { ScopedPermissionRule, UserApprovalRecordEntry } from '../contract/types/permissions.ts';
 import type { ApprovalResponse } from '../shared/approval.ts';
 import { PERMISSIONS } from '../shared/ipc-channels.ts';
 import { isRecord } from '../shared/is-record.ts';
@@ -51,7 +51,7 @@ const permissions = ({ invoke, subscribe }: Channels) => ({
 
   listRules: () => invoke(PERMISSIONS.listRules),
   listScopedRules: () => invoke(PERMISSIONS.listScopedRules),
-  removeScopedRule: (rule: object) => invoke(PERMISSIONS.removeScopedRule, proven(rule)),
+  removeScopedRule: (rule: ScopedPermissionRule) => invoke(PERMISSIONS.removeScopedRule, proven(rule)),
   addRule: (pattern: string, action: string) => invoke(PERMISSIONS.addRule, proven({ pattern, action })),
   removeRule: (pattern: string, action: string) => invoke(PERMISSIONS.removeRule, proven({ pattern, action })),
   hookTrustList: () => invoke(PERMISSIONS.hookTrustList),

@@ -86,6 +86,17 @@ export interface UserApprovalRecordEntry {
   readonly approvalCacheKey?: string;
 }
 
+export interface ScopedPermissionRule {
+  readonly pattern: string;
+  readonly action: 'allow' | 'ask' | 'deny';
+  readonly source?: string;
+  readonly scope: 'user' | 'project';
+  readonly projectCwd?: string;
+  readonly storedFile?: string;
+  /** Why it does nothing. */
+  readonly inertReason?: string;
+}
+
 export interface RememberedApproval {
   readonly key: string;
   readonly toolName?: string;
@@ -116,6 +127,29 @@ declare module '../channel-map.ts' {
   interface RequestMap {
     [PERMISSIONS.getMode]: { args: []; answer: { mode: string } | string };
     [PERMISSIONS.setMode]: { args: [request: { mode: string; intent: GestureProof }]; answer: Changed };
+    [PERMISSIONS.listRules]: {
+      args: [];
+      answer: { rules: readonly Pick<ScopedPermissionRule, 'pattern' | 'action'>[] };
+    };
+    [PERMISSIONS.listScopedRules]: {
+      args: [];
+      answer: {
+        rules: readonly ScopedPermissionRule[];
+        errors: readonly { readonly filePath: string; readonly errorCode: string }[];
+      };
+    };
+    [PERMISSIONS.addRule]: {
+      args: [request: { pattern: string; action: string; intent: GestureProof }];
+      answer: IpcResult<{ rule: { pattern: string; action: 'allow' | 'deny' } }>;
+    };
+    [PERMISSIONS.removeRule]: {
+      args: [request: { pattern: string; action: string; intent: GestureProof }];
+      answer: IpcResult;
+    };
+    [PERMISSIONS.removeScopedRule]: {
+      args: [rule: ScopedPermissionRule & { intent: GestureProof }];
+      answer: IpcResult;
+    };
     [PERMISSIONS.approvalRespond]: { args: [response: ApprovalResponse]; answer: IpcResult };
     [PERMISSIONS.approvalPending]: { args: []; answer: readonly ApprovalCard[] };
     /** Which choice of an open card a sentence means. It answers nothing. */
@@ -161,6 +195,13 @@ declare module '../channel-map.ts' {
     [CHANNELS.approval.request]: ApprovalCard;
     [CHANNELS.approval.settled]: { requestId: string };
     [PERMISSIONS.modeChanged]: { mode: string };
+    [PERMISSIONS.reviewSuggestion]: {
+      reason: 'allow-always' | 'repeat-allow';
+      allowCount: number;
+      allowAlwaysCount: number;
+      threshold: number;
+      windowMs: number;
+    };
     [PERMISSIONS.recentlyDeniedChanged]: { total: number };
   }
 }

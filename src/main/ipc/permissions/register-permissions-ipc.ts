@@ -1,9 +1,11 @@
 import { registerConfigTrustIpc } from '../../home/config-trust-ipc.ts';
 import { registerApprovalHandlers } from './approval-handlers.ts';
+import { registerDeniedHandlers } from './denied-handlers.ts';
 import { registerModeHandlers } from './mode-handlers.ts';
 import type { PermissionsDomainContext } from './permissions-context.ts';
 import { registerPolicyHandlers } from './policy-handlers.ts';
 import { registerRecentlyDeniedHandlers } from './recently-denied-handlers.ts';
+import { suggestReviews } from './review-suggestions.ts';
 import { registerUserApprovalHandlers } from './user-approval-handlers.ts';
 
 export function registerPermissionsIpc(context: PermissionsDomainContext): void {
@@ -13,4 +15,6 @@ export function registerPermissionsIpc(context: PermissionsDomainContext): void 
   registerUserApprovalHandlers(context);
   registerRecentlyDeniedHandlers(context);
   registerConfigTrustIpc(context);
+  registerDeniedHandlers(context);
+  suggestReviews(context);
 }

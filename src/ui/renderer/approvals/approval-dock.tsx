@@ -14,7 +14,7 @@ import { useReviewerSuggestion } from './reviewer-suggestion.ts';
 /** The questions of the pane's conversation and of all that works for it, above its composer. */
 export function ApprovalDock({ chatGroupId }: ChatSlotProps) {
   const { t } = useI18n();
-  const { queue, decide } = useApproval();
+  const { queue, proposal, decide } = useApproval();
   const { reviewerSuggestion } = useReviewerSuggestion();
   const openSettings = useOpenSettings();
   const { unattributed } = useAttention();
@@ -49,6 +49,7 @@ export function ApprovalDock({ chatGroupId }: ChatSlotProps) {
         conversationLabel={isElsewhere ? deriveSessionTitle({ sessionId, ...(title && { title }) }, t) : ''}
         onDecide={(choice, rememberPattern, extras) => void decide(request.id, choice, rememberPattern, extras)}
         onOpenPermanentDeny={() => openSettings('permissions')}
+        proposedChoice={proposal?.requestId === request.id ? proposal.choice : null}
         reviewerSuggestion={reviewerSuggestion}
       />
     </div>

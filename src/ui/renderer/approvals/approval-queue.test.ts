@@ -20,6 +20,8 @@ function open() {
       onSettled: (handler) => ((settled = handler), () => {}),
       listPending: () => listed.promise as never,
       respond: (response) => (sent.push(response), answered.promise as never),
+      selectSentence: async (requestId, input) =>
+        input.includes('read') ? { ok: true, requestId, choice: 'allow-once' } : { ok: false, error: 'allow-no-match' },
     },
     { signal: (_signal, key) => (heard.push(key), true) },
   );
@@ -56,6 +58,20 @@ test('one answer leaves the window, and its card goes with it, even when it fail
   assert.deepEqual(sent, [{ requestId: 'a', choice: 'allow-once', nonce: 'n-a', hmac: 'h-a', egressScope: 'tab' }]);
   assert.deepEqual(warn.mock.calls[0]?.arguments, ['[qor] approval.respond failed:', 'gone']);
   warn.mock.restore();
+});
+
+test('a sentence of the user points at an answer of the card, and gives none', async () => {
+  const { queue, sent, request } = open();
+  const refused: string[] = [];
+  const take = (text: string) => queue.takeSentence('s', text, (error) => refused.push(error));
+  assert.equal(take('/allow only reading'), false, 'nothing is asked');
+  request({ ...card('f'), kind: 'out-of-allowed-dir', sessionId: 's' });
+  assert.deepEqual([take('allow it'), take('/allowance'), take('/allow only reading')], [false, false, true]);
+  await settle();
+  assert.deepEqual([queue.getProposal(), sent], [{ requestId: 'f', choice: 'allow-once' }, []]);
+  take('/allow hm');
+  await settle();
+  assert.deepEqual(refused, ['allow-no-match']);
 });
 
 test('a reviewer is offered to who allows much, and stays offered while it cannot be switched on', async () => {

@@ -9,7 +9,10 @@ import { useWindowService } from '../shell/window-services.ts';
 // The questions that the host waits for an answer to, the oldest first. Whoever asked stands still until one is sent, so a
 // reloaded page fetches those that were open before.
 
-export type ApprovalBridge = Pick<QorNamespace['approval'], 'onRequest' | 'onSettled' | 'listPending' | 'respond'>;
+export type ApprovalBridge = Pick<
+  QorNamespace['approval'],
+  'onRequest' | 'onSettled' | 'listPending' | 'respond' | 'selectSentence'
+>;
 
 export type DecideApproval = (
   requestId: string,
@@ -29,6 +32,7 @@ export class ApprovalQueue {
   readonly #settledEarly = new Set<string>();
   #hasList = false;
   #queue: readonly ApprovalCard[] = [];
+  #proposal: { readonly requestId: string; readonly choice: ApprovalChoice } | undefined;
 
   constructor(api: ApprovalBridge | undefined, signals: Pick<AccessibilitySignals, 'signal'>) {
     this.#api = api;
@@ -87,6 +91,27 @@ export class ApprovalQueue {
     }
   };
 
+  /** What the user's own sentence meant, to be found on the card at once. */
+  readonly getProposal = () => this.#proposal;
+
+  /**
+   * "/allow only to read it" is about the folder that the conversation asks for. Answers false for any other text; why a
+   * sentence was not understood is told to `onRefused`. To be called from the key press.
+   */
+  readonly takeSentence = (sessionId: string, text: string, onRefused: (error: string, message?: string) => void) => {
+    const request = this.#queue.find((one) => one.sessionId === sessionId && one.kind === 'out-of-allowed-dir');
+    if (!request || !this.#api || !/^\/allow(?:\s|$)/.test(text.trim())) return false;
+    this.#api.selectSentence(request.id, text.trim()).then(
+      (answer) => {
+        if (!answer.ok) return onRefused(answer.error, answer.message);
+        this.#proposal = { requestId: answer.requestId, choice: answer.choice };
+        this.#replace(this.#queue);
+      },
+      (error: unknown) => onRefused('allow-selection-failed', errorMessageOf(error)),
+    );
+    return true;
+  };
+
   async #fetchOpen(api: ApprovalBridge): Promise<void> {
     try {
       const open = (await api.listPending()) as readonly ApprovalCard[];
@@ -134,5 +159,6 @@ function responseTo(
 export function useApproval() {
   const approvals = useWindowService('approvals');
   const queue = useSyncExternalStore(approvals.subscribe, approvals.getSnapshot);
-  return { queue, decide: approvals.decide, dropSettled: approvals.dropSettled, claims: approvals.claims };
+  const proposal = useSyncExternalStore(approvals.subscribe, approvals.getProposal);
+  return { queue, proposal, decide: approvals.decide, dropSettled: approvals.dropSettled, claims: approvals.claims };
 }

@@ -15,6 +15,7 @@ function open({ streaming = false, appSource = undefined as string | undefined }
   const draft = new ComposerDraft();
   const store = new MessageQueueStore();
   const sending = new PaneSending({
+    takesAnswer: (text) => text === '/allow reading',
     chat: {
       send: async (text, _intent, options = {}) => {
         sent.push([text, options]);
@@ -72,4 +73,11 @@ test("an app's words travel as the app's, without the user's role", () => {
   draft.setText('Move the card');
   sending.send(intent);
   assert.deepEqual([sent[0]?.[1].appSource, sent[0]?.[1].personaPromptId], ['app:board', undefined]);
+});
+
+test('a text that answers the agent is neither sent nor queued', () => {
+  const { sending, draft, store, sent } = open({ streaming: true });
+  draft.setText('/allow reading');
+  sending.send(intent);
+  assert.deepEqual([sent, store.size(), draft.getSnapshot().text], [[], 0, '']);
 });

@@ -15,6 +15,8 @@ export interface PaneSendingNeeds {
   /** The app whose words the text holds. */
   appSourceOf: (text: string) => string | undefined;
   personaPromptId: () => string | undefined;
+  /** The text answers something that the agent waits for, and is no message. */
+  takesAnswer: (text: string) => boolean;
   /** What the agent has to know to understand the message, and the user sees elsewhere. */
   takePreface: () => string | undefined;
   onWarning: (text: string) => void;
@@ -29,11 +31,13 @@ export class PaneSending {
   }
 
   readonly send = (intent: UserIntentToken): void => {
+    if (this.#isAnswer()) return;
     if (this.#needs.chat.getSnapshot().streaming) this.#enqueue();
     else this.#sendDraft(intent);
   };
 
   readonly sendNow = (intent: UserIntentToken): void => {
+    if (this.#isAnswer()) return;
     const { chat, draft, queue } = this.#needs;
     const chosen = queue.store.getPending().flatMap(({ id, selected }) => (selected ? id : []));
     const hasDraft = draft.getSnapshot().text.trim() !== '';
@@ -46,6 +50,13 @@ export class PaneSending {
     if (itemIds.length === 0) return;
     queue.delivery.sendPending({ intent, itemIds, deferSend: false, ...(composerItemId && { composerItemId }) });
   };
+
+  #isAnswer(): boolean {
+    const { draft, takesAnswer } = this.#needs;
+    const isAnswer = takesAnswer(draft.getSnapshot().text);
+    if (isAnswer) draft.setText('');
+    return isAnswer;
+  }
 
   #sendDraft(intent: UserIntentToken, interrupts = false): void {
     const { chat, draft, appSourceOf, personaPromptId, takePreface, onWarning } = this.#needs;

@@ -20,11 +20,14 @@ import { CheckpointActions } from './review/checkpoint-actions.ts';
 
 export type PaneStores = ReturnType<typeof createStores>;
 
-type Needs = Pick<WindowServices, 'api' | 'paneLayout' | 'sessionsList' | 'projectSelection' | 'memoryFixes'>;
+type Needs = Pick<
+  WindowServices,
+  'api' | 'paneLayout' | 'sessionsList' | 'projectSelection' | 'memoryFixes' | 'approvals'
+>;
 
 /** All that one pane keeps of its conversation. The stores reach the host through the surface of this pane alone. */
 function createStores(chatGroupId: string, chat: ChatController, services: Needs) {
-  const { api, paneLayout: layout, sessionsList, projectSelection, memoryFixes } = services;
+  const { api, paneLayout: layout, sessionsList, projectSelection, memoryFixes, approvals } = services;
   const isMain = chatGroupId === MAIN_CHAT_GROUP_ID;
   const surface = isMain ? api : api.chatGroup(chatGroupId);
   const draft = new ComposerDraft();
@@ -59,6 +62,10 @@ function createStores(chatGroupId: string, chat: ChatController, services: Needs
   const sending = new PaneSending({
     ...{ chat, draft, queue },
     appSourceOf: appDrafts.sourceOf,
+    takesAnswer: (text) =>
+      approvals.takeSentence(sessions.getSnapshot().currentSessionId, text, (error, message) =>
+        warning.show(formatIpcError(error, message)),
+      ),
     personaPromptId: () => roles.getSnapshot().activePresetId,
     takePreface: () => {
       const memory = memoryFixes.get(chatGroupId);
@@ -81,6 +88,7 @@ export function usePaneStores(chatGroupId: string): PaneStores {
     sessionsList: useWindowService('sessionsList'),
     projectSelection: useWindowService('projectSelection'),
     memoryFixes: useWindowService('memoryFixes'),
+    approvals: useWindowService('approvals'),
   };
   const [stores] = useState(() => createStores(chatGroupId, chat, services));
   const { sessions, checkpoints, warning, roles, queue } = stores;
