@@ -68,6 +68,7 @@ export class ContextWatcher {
   #schedule(reason: string): void {
     clearTimeout(this.#pending);
     this.#pending = setTimeout(() => {
+      this.#look(); // or the poller would find the same change once more
       try {
         this.#reload();
         log.info('persistent context reloaded (%s)', reason);
