@@ -27,6 +27,7 @@ export { default as be_main } from './be_main.ts';
 export { default as be_memoryManager } from './be_memoryManager.ts';
 export { default as be_memoryWrite } from './be_memoryWrite.ts';
 export { default as be_parentDirective } from './be_parentDirective.ts';
+export { default as be_permissionAudit } from './be_permissionAudit.ts';
 export { default as be_permissionModeApply } from './be_permissionModeApply.ts';
 export { default as be_pluginExpansion } from './be_pluginExpansion.ts';
 export { default as be_pluginUiHost } from './be_pluginUiHost.ts';

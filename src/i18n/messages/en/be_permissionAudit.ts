@@ -1,0 +1,7 @@
+export default {
+  'be_permissionAudit.restartedTitle': 'The log of permissions was damaged',
+  'be_permissionAudit.restartedBody':
+    'What was logged on {date} could not be verified, so a new log was begun. The old one was kept as {file} in the folder "audit" of Qor.',
+  'be_permissionAudit.emptiedBody':
+    'What was logged on {date} is gone, so a new log was begun. Somebody may have deleted it.',
+};

@@ -1,0 +1,149 @@
+import { realpathSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { isPathWithin } from '../../../shared/path-within.ts';
+import { t } from '../../../i18n/runtime.ts';
+import { policyHomeAnchors } from '../../shell-analysis/paths/homes.ts';
+import { applicationHome } from '../../shell-analysis/paths/sensitive-matcher.ts';
+import type { FilesystemPolicy, PathEntry, PerCommandFilesystemRequest } from '../contracts.ts';
+import { type HeldPlaces, protectControlFolders } from './control-folders.ts';
+import {
+  getDefaultSensitiveReadDenyPaths,
+  getDefaultSensitiveWriteDenyPaths,
+  protectedReadDenyCovering,
+} from './deny-lists.ts';
+
+// What one confined process may read and write. It is worked out anew for each, from what is on the disk at that moment.
+
+export type SandboxFilesystemSettings = Pick<
+  PerCommandFilesystemRequest,
+  'allowRead' | 'allowWrite' | 'denyRead' | 'denyWrite'
+>;
+
+export interface CommandPolicy {
+  readonly filesystem: FilesystemPolicy;
+  readonly absentFolders: readonly string[];
+  /** For whoever reads the output of the command. */
+  readonly notices: readonly string[];
+}
+
+/** Beyond this the whole command line of the wrapper no longer fits. */
+const SANDBOX_DENY_BYTE_LIMIT = 48 * 1024;
+
+export async function buildPerCommandSandboxCustomConfig(
+  request: PerCommandFilesystemRequest,
+  { settings, places }: { readonly settings: SandboxFilesystemSettings; readonly places: HeldPlaces },
+): Promise<CommandPolicy> {
+  assertRestated(request);
+  const pierces = request.floorPierces ?? [];
+  const asked = admit(request.allowWrite ?? settings.allowWrite ?? [])
+    .map(pathOf)
+    .map(realPath);
+  const writeRoots = [...new Set(asked)].filter((root) => isWithinAny(pierces, root) || closedRoot(root) === undefined);
+  const { denyWrite: control, absentFolders } = await protectControlFolders(
+    writeRoots.filter((root) => !isWithinAny(pierces, root)),
+    places,
+  );
+  const denyRead = [
+    ...(request.denyRead ?? getDefaultSensitiveReadDenyPaths()),
+    ...(request.denyPluginsRoot ? [join(applicationHome(), 'plugins')] : []),
+    ...(settings.denyRead ?? []),
+  ];
+  const allowRead = admit(request.allowRead ?? settings.allowRead ?? []).filter(
+    (entry) => isWithinAny(pierces, pathOf(entry)) || protectedReadDenyCovering(pathOf(entry)) === undefined,
+  );
+  const denyWrite = [
+    ...getDefaultSensitiveWriteDenyPaths(),
+    ...control,
+    ...(request.denyWrite ?? []),
+    ...(settings.denyWrite ?? []),
+  ];
+  const isReached = (entry: PathEntry) => writeRoots.some((root) => isPathWithin(root, realPath(pathOf(entry))));
+  const filesystem = {
+    allowWrite: Object.freeze(writeRoots.map(literal)),
+    denyWrite: Object.freeze(unique(admit(denyWrite)).filter(isReached)),
+    denyRead: Object.freeze(unique(admit(denyRead))),
+    allowRead: Object.freeze(unique(allowRead)),
+  };
+  assertSandboxPolicySize([...filesystem.denyRead, ...filesystem.denyWrite]);
+  const removed = asked.filter((root) => !writeRoots.includes(root));
+  return {
+    filesystem: Object.freeze(filesystem),
+    absentFolders,
+    notices: removed.map((root) =>
+      narrowingNotice(
+        root,
+        writeRoots.filter((each) => !isWithinAny(pierces, each)),
+      ),
+    ),
+  };
+}
+
+/** What a request says for itself replaces what holds for all, so it must say all of it. */
+function assertRestated({ pinWriteRoots, denyWrite, denyPluginsRoot, denyRead }: PerCommandFilesystemRequest): void {
+  const refuse = (why: string) => {
+    throw new Error(`buildPerCommandSandboxCustomConfig: ${why}`);
+  };
+  if (pinWriteRoots && !denyWrite) {
+    refuse('pinWriteRoots needs denyWrite restated; a per-command denyWrite replaces the shared deny floor');
+  }
+  if (denyPluginsRoot && !denyRead) {
+    refuse('denyPluginsRoot needs denyRead restated; a per-command denyRead replaces the shared deny floor');
+  }
+}
+
+/** The user's home is no project: what lies in it decides what runs when they log in. */
+function closedRoot(root: string): 'sandboxPolicy.holdsHome' | 'sandboxPolicy.holdsSecrets' | undefined {
+  const homes = [...policyHomeAnchors().map(realPath), applicationHome()];
+  if (root === '/' || homes.some((home) => isPathWithin(root, home))) return 'sandboxPolicy.holdsHome';
+  return protectedReadDenyCovering(root) === undefined ? undefined : 'sandboxPolicy.holdsSecrets';
+}
+
+const narrowingNotice = (root: string, writeRoots: readonly string[]): string =>
+  t('sandboxPolicy.scanNarrowed', {
+    removed: JSON.stringify(root),
+    reason: t(closedRoot(root) ?? 'sandboxPolicy.holdsSecrets'),
+    roots:
+      writeRoots.length > 0
+        ? writeRoots.map((each) => JSON.stringify(each)).join(', ')
+        : t('sandboxPolicy.noWriteRoots'),
+  });
+
+function admit(entries: readonly PathEntry[]): PathEntry[] {
+  return entries.map((entry) => {
+    if (typeof entry !== 'string') return entry;
+    const expanded = resolve(entry.replace(/^~(?=$|\/)/, () => homedir()));
+    // A pattern must come from whoever wrote the entry, never from the name of a folder that it was joined with.
+    if (hasPattern(expanded) && (!hasPattern(entry) || entry.startsWith('~') || !entry.startsWith('/'))) {
+      throw new Error(
+        `filesystem-expansion-glob: expanded path cannot be represented literally: ${JSON.stringify(entry)}`,
+      );
+    }
+    return hasPattern(entry) ? expanded : literal(expanded);
+  });
+}
+
+const hasPattern = (path: string): boolean => /[*?[\]]/.test(path);
+const literal = (path: string): PathEntry => Object.freeze({ path, literal: true as const });
+export const pathOf = (entry: PathEntry): string => (typeof entry === 'string' ? entry : entry.path);
+const isWithinAny = (folders: readonly string[], path: string): boolean =>
+  folders.some((folder) => isPathWithin(folder, path));
+
+function unique(entries: readonly PathEntry[]): PathEntry[] {
+  const keyOf = (entry: PathEntry) => `${typeof entry === 'string' ? 'pattern' : 'literal'}:${pathOf(entry)}`;
+  return [...new Map(entries.map((entry) => [keyOf(entry), entry])).values()];
+}
+
+function realPath(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    return path;
+  }
+}
+
+export function assertSandboxPolicySize(denies: readonly PathEntry[]): void {
+  if (Buffer.byteLength(JSON.stringify(denies.map(pathOf))) > SANDBOX_DENY_BYTE_LIMIT) {
+    throw new Error(t('sandboxPolicy.tooLarge'));
+  }
+}
