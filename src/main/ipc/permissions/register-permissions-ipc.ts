@@ -1,6 +1,5 @@
 import { registerConfigTrustIpc } from '../../home/config-trust-ipc.ts';
 import { registerApprovalHandlers } from './approval-handlers.ts';
-import { registerDeniedHandlers } from './denied-handlers.ts';
 import { registerModeHandlers } from './mode-handlers.ts';
 import type { PermissionsDomainContext } from './permissions-context.ts';
 import { registerPolicyHandlers } from './policy-handlers.ts';
@@ -15,6 +14,5 @@ export function registerPermissionsIpc(context: PermissionsDomainContext): void 
   registerUserApprovalHandlers(context);
   registerRecentlyDeniedHandlers(context);
   registerConfigTrustIpc(context);
-  registerDeniedHandlers(context);
   suggestReviews(context);
 }
