@@ -8,6 +8,7 @@ import { GrepFilesTool } from './grep-files.ts';
 import { ViewImageTool } from './image/view-image.ts';
 import { ReadFileTool } from './read-file.ts';
 import { CopyPathTool } from './transfer/copy-path.ts';
+import { ExtractArchiveTool } from './transfer/extract-archive.ts';
 import { MoveFileTool } from './transfer/move-file.ts';
 import { WriteFileTool } from './write-file.ts';
 
@@ -24,6 +25,7 @@ export const createFileTools = (): ToolRecordView[] => [
   new ApplyPatchTool(),
   new MoveFileTool(),
   new CopyPathTool(),
+  new ExtractArchiveTool(),
   new DeleteFileTool(),
   readToolResultChunkTool,
 ];
