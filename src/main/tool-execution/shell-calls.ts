@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import { t } from '../../i18n/runtime.ts';
-import type { ParsedShellInput } from '../permissions/approval/shell-binding.ts';
 import type { ApprovalDecision, PermissionDecision, ShellPlanEvidence } from '../permissions/contracts.ts';
+import type { ShellToolInput } from '../sandbox/shell-tool-input.ts';
 import type { ShellPathViolation } from '../shell-analysis/contracts.ts';
 import type { ToolInput, ToolRecord } from './contracts.ts';
 import { commandTextsOf } from './effective-category.ts';
@@ -35,7 +35,7 @@ interface Verdict {
 }
 
 export interface ShellMachinery {
-  parseInput(input: ToolInput): ParsedShellInput | undefined;
+  parseInput(input: ToolInput): ShellToolInput | undefined;
   planFor(executionRequest: ShellPlan['executionRequest']): ShellPlan;
   planCacheKey(plan: ShellPlan): string;
   shownPlan(plan: ShellPlan): unknown;

@@ -5,7 +5,7 @@ import type {
   UserOwnedSurfaceChoice,
 } from '../../../shared/permission-vocabulary.ts';
 import type { ApprovalDecision, ApprovalRequest } from '../contracts.ts';
-import { matchesShellBinding, sameShellBinding, type ShellBinding, type ShellInputParser } from './shell-binding.ts';
+import { noteApprovedShellBinding } from './shell-binding.ts';
 
 // What an answer allows beside its choice, for whoever asked. Each is bound to what the card was about, and is given out
 // once.
@@ -23,18 +23,12 @@ interface SurfaceReceipt {
 }
 
 export class AnswerReceipts {
-  readonly #parseShellInput: ShellInputParser;
   readonly #sites = new WeakMap<ApprovalDecision, SiteReceipt>();
   readonly #surfaces = new WeakMap<ApprovalDecision, SurfaceReceipt>();
-  readonly #shellBindings = new WeakMap<ApprovalDecision, ShellBinding>();
-
-  constructor(parseShellInput: ShellInputParser) {
-    this.#parseShellInput = parseShellInput;
-  }
 
   noteAnswer(request: ApprovalRequest, decision: ApprovalDecision): void {
     if (!decision.choice.startsWith('allow')) return;
-    const { sessionId, browserSite, userOwnedSurface: surface, hostShellExecutionPermitBinding: binding } = request;
+    const { sessionId, browserSite, userOwnedSurface: surface } = request;
     const { browserSiteChoice, userOwnedSurfaceChoice } = decision;
     const site = browserSite && browserSiteOf(browserSite.url);
     if (sessionId && site !== undefined && browserSiteChoice) {
@@ -43,7 +37,7 @@ export class AnswerReceipts {
     if (sessionId && surface && userOwnedSurfaceChoice) {
       this.#surfaces.set(decision, { sessionId, surface, choice: userOwnedSurfaceChoice });
     }
-    if (matchesShellBinding(request, binding, this.#parseShellInput)) this.#shellBindings.set(decision, binding);
+    noteApprovedShellBinding(request, decision);
   }
 
   consumeBrowserSiteChoice(decision: ApprovalDecision, sessionId: string, url: string): BrowserSiteChoice | undefined {
@@ -62,11 +56,5 @@ export class AnswerReceipts {
     if (receipt?.sessionId !== sessionId || receipt.surface !== surface) return undefined;
     this.#surfaces.delete(decision);
     return receipt.choice;
-  }
-
-  /** The command that is about to run is the one that the card showed. */
-  approvalMatchesShellBinding(decision: ApprovalDecision, binding: ShellBinding): boolean {
-    const approved = this.#shellBindings.get(decision);
-    return approved !== undefined && sameShellBinding(approved, binding);
   }
 }

@@ -28,7 +28,6 @@ import { ApprovalPolicyChanges } from './policy-changes.ts';
 import type { PolicyDocument } from './policy-document.ts';
 import { assertAskable } from './request-rules.ts';
 import { type ApprovalSnapshot, snapshotOf } from './request-snapshot.ts';
-import type { ShellInputParser } from './shell-binding.ts';
 
 // The one place where the host asks a person and waits. An answer counts when it comes from where the question was shown,
 // repeats the proof that only the card holds, and grants nothing that the card did not offer.
@@ -45,7 +44,6 @@ export interface ApprovalGateNeeds extends OpenQuestionsNeeds {
   readonly headless?: { readonly onDenied?: (request: ApprovalRequest) => void };
   readonly isHomeRefused?: () => boolean;
   readonly suggestShellRule?: (request: ApprovalRequest) => Promise<ShellRuleSuggestion | undefined>;
-  readonly parseShellInput?: ShellInputParser;
 }
 
 export class ApprovalFreshIdentityRequiredError extends CodedError {
@@ -71,14 +69,13 @@ export class ApprovalGate {
   readonly #open: OpenQuestions;
   readonly #signer = new CardSigner();
   readonly #policyChanges: ApprovalPolicyChanges;
-  readonly #receipts: AnswerReceipts;
+  readonly #receipts = new AnswerReceipts();
 
   constructor(needs: ApprovalGateNeeds) {
     this.#needs = needs;
     this.isHeadlessExec = needs.headless !== undefined;
     this.#open = new OpenQuestions(needs);
     this.#policyChanges = new ApprovalPolicyChanges(this.#open.get);
-    this.#receipts = new AnswerReceipts(needs.parseShellInput ?? (() => undefined));
   }
 
   async requestAndWait(request: ApprovalRequest): Promise<ApprovalDecision> {
@@ -193,8 +190,6 @@ export class ApprovalGate {
     this.#receipts.consumeBrowserSiteChoice(...args);
   consumeUserOwnedSurfaceChoice: Receipts['consumeUserOwnedSurfaceChoice'] = (...args) =>
     this.#receipts.consumeUserOwnedSurfaceChoice(...args);
-  approvalMatchesShellBinding: Receipts['approvalMatchesShellBinding'] = (...args) =>
-    this.#receipts.approvalMatchesShellBinding(...args);
 
   disposeAll(): void {
     this.#open.disposeAll();

@@ -1,6 +1,7 @@
 import { canonicalJsonEqual } from '../../../shared/canonical-json.ts';
 import { isRecord } from '../../../shared/is-record.ts';
-import type { ApprovalRequest } from '../contracts.ts';
+import { parseShellToolInput } from '../../sandbox/shell-tool-input.ts';
+import type { ApprovalDecision, ApprovalRequest } from '../contracts.ts';
 
 // A command outside the sandbox runs exactly as the card showed it. The binding names all that it consists of.
 
@@ -20,23 +21,21 @@ export interface ShellBinding {
   readonly allowedDirectories: readonly string[];
 }
 
-/** The input of a shell tool with its defaults filled in; nothing when it is none. */
-export type ShellInputParser = (input: unknown) => ParsedShellInput | undefined;
+const approved = new WeakMap<ApprovalDecision, ShellBinding>();
 
-export interface ParsedShellInput {
-  readonly command: string;
-  readonly cwd?: string | undefined;
-  readonly timeoutSeconds: number;
-  readonly executionMode: string;
-  readonly justification?: string | undefined;
-  readonly runInBackground: boolean;
+/** An allowing answer vouches for the command of its request, if that is the one that is bound. */
+export function noteApprovedShellBinding(request: ApprovalRequest, decision: ApprovalDecision): void {
+  const { hostShellExecutionPermitBinding: binding } = request;
+  if (decision.choice.startsWith('allow') && matchesShellBinding(request, binding)) approved.set(decision, binding);
 }
 
-export function matchesShellBinding(
-  request: ApprovalRequest,
-  binding: unknown,
-  parse: ShellInputParser,
-): binding is ShellBinding {
+/** The command that is about to run is the one that the card showed. */
+export function approvalMatchesShellBinding(decision: ApprovalDecision, binding: ShellBinding): boolean {
+  const bound = approved.get(decision);
+  return bound !== undefined && sameShellBinding(bound, binding);
+}
+
+function matchesShellBinding(request: ApprovalRequest, binding: unknown): binding is ShellBinding {
   if (!isRecord(binding) || !isRecord(binding['plan'])) return false;
   const bound = binding as unknown as ShellBinding;
   const isShellCall =
@@ -46,12 +45,17 @@ export function matchesShellBinding(
     request.toolCategory === 'shell' &&
     request.toolName === bound.toolName;
   if (!isShellCall || typeof bound.resolvedCwd !== 'string' || bound.resolvedCwd.trim() === '') return false;
-  const input = parse(request.args);
+  const input = parseShellToolInput(request.args);
   if (!input || input.executionMode !== bound.plan.executionRequest) return false;
   return canonicalJsonEqual(shownCall({ ...input, requestedCwd: input.cwd }), shownCall(bound));
 }
 
-const shownCall = (call: Omit<ParsedShellInput, 'cwd'> & { readonly requestedCwd?: string | undefined }) => ({
+type ShownCall = Pick<
+  ShellBinding,
+  'command' | 'requestedCwd' | 'timeoutSeconds' | 'executionMode' | 'justification' | 'runInBackground'
+>;
+
+const shownCall = (call: ShownCall) => ({
   command: call.command,
   cwd: call.requestedCwd ?? null,
   timeoutSeconds: call.timeoutSeconds,
@@ -75,7 +79,7 @@ const SAME = [
   'runInBackground',
 ] as const;
 
-export const sameShellBinding = (a: ShellBinding, b: ShellBinding): boolean =>
+const sameShellBinding = (a: ShellBinding, b: ShellBinding): boolean =>
   SAME.every((name) => a[name] === b[name]) &&
   a.allowedDirectories.length === b.allowedDirectories.length &&
   a.allowedDirectories.every((folder, index) => folder === b.allowedDirectories[index]);
