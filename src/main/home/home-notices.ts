@@ -18,6 +18,8 @@ export interface SystemNotice {
   readonly title: string;
   readonly body: string;
   readonly bypassFocusGate: true;
+  /** Until the user closes it. */
+  readonly sticky?: true;
 }
 
 export interface NoticeContext {

@@ -33,7 +33,8 @@ export interface AuditLog {
   logShadow?(row: object): void;
   isShadowChannelWritable?(): boolean;
   getPermissionShadowLogFile?(): string;
-  isPermissionAuditChainReady(): boolean;
+  /** Waits for what is being written, and heals what can be healed. */
+  preparePermissionAudit(): Promise<void>;
   assertPermissionAuditWritable(): void;
   appendPermissionAuditEntry(entry: PermissionAuditEntry): Promise<unknown>;
 }
@@ -70,13 +71,9 @@ export interface ToolCallReport {
 export class AuditWriter {
   readonly #logger: AuditLog | undefined;
   readonly #hooks: ScriptHooksOfCalls | undefined;
-  /** The chain was in place when the executor was built: from then on no call runs past it. */
-  readonly requiresChain: boolean;
-
   constructor(logger: AuditLog | undefined, hooks: ScriptHooksOfCalls | undefined) {
     this.#logger = logger;
     this.#hooks = hooks;
-    this.requiresChain = logger?.isPermissionAuditChainReady() === true;
   }
 
   async fireLifecycleEvent(
@@ -162,15 +159,11 @@ export class AuditWriter {
   }
 
   async #append(entry: PermissionAuditEntry, warning: string): Promise<void> {
-    if (!this.#logger?.isPermissionAuditChainReady()) {
-      if (this.requiresChain) throw new Error('permission audit chain is not initialized');
-      return;
-    }
     try {
-      await this.#logger.appendPermissionAuditEntry(entry);
+      await this.#logger?.appendPermissionAuditEntry(entry);
     } catch (error) {
-      if (this.requiresChain) throw error;
       log.warn('%s: %s', warning, errorMessageOf(error));
+      throw error;
     }
   }
 }

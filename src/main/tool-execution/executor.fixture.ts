@@ -61,6 +61,8 @@ export function startExecutor(
     ensureLoaded: async () => projectRuleScopes.stateFor(project),
     stateFor: () => ({ ok: true, projectRoot: project, rules: [] }),
     getRevision: () => 0,
+    addRule: async () => undefined,
+    removeRule: async () => undefined,
   };
   const manager = managerOf({ projectRuleScopes });
   const registry = new ToolRegistry();
@@ -79,7 +81,7 @@ export function startExecutor(
     },
     auditLogger: {
       log: (row) => void rows.push(row as Record<string, unknown>),
-      isPermissionAuditChainReady: () => true,
+      preparePermissionAudit: async () => undefined,
       assertPermissionAuditWritable: () => undefined,
       appendPermissionAuditEntry: async (entry) => permissionRows.push(entry),
       ...audit,

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { readRecentAuditEntries } from '../permissions/audit/audit-reader.ts';
 import { startModelServer } from '../../../test/model-server/model-server.ts';
 import { headlessHome, startHeadless } from '../headless/headless-process.fixture.ts';
 
@@ -35,4 +36,6 @@ test("a model's calls run in a whole host: what it was offered is answered, the 
   const rows = readFileSync(join(folder, plain!), 'utf8');
   assert.match(rows, /"name":"agent_list","isError":false/);
   assert.match(rows, /"name":"launch_rocket","isError":true/);
+  const decisions = readRecentAuditEntries(folder, 9).map(({ decision, tool }) => [tool, decision]);
+  assert.deepEqual(decisions, [['agent_list', 'allow']]);
 });

@@ -18,7 +18,7 @@ export const CONTROLLER_REVOKED = 'remote-controller-revoked';
 /** Right before the tool acts: whatever let the call pass must still hold. */
 export async function assertStillAllowed(call: ToolCall, signal: AbortSignal): Promise<void> {
   signal.throwIfAborted();
-  assertAuditable(call);
+  await assertAuditable(call);
   if (call.humanApproved) {
     if (call.services.permissionManager?.getPolicyEpoch() !== call.approvedEpoch) refuseForPolicy(call);
   } else {
@@ -48,10 +48,10 @@ async function assertOperationAuthorized({ operation, tool, services, request }:
 }
 
 /** Where the audit of permissions is kept, nothing runs that it could not record. */
-function assertAuditable(call: ToolCall): void {
-  const { audit, auditLogger } = call.services;
-  if (!audit.requiresChain) return;
+async function assertAuditable(call: ToolCall): Promise<void> {
+  const { auditLogger } = call.services;
   try {
+    await auditLogger?.preparePermissionAudit();
     auditLogger?.assertPermissionAuditWritable();
   } catch (error) {
     const content = t('be_executor.auditChainBlock', { name: call.tool.name, error: errorMessageOf(error) });

@@ -40,4 +40,11 @@ export default {
   'appearanceTab.glassTintHint':
     '0% leaves the system material bare; 100% is opaque. Below 40%, text contrast may decrease.',
   'appearanceTab.glassTintReducedHint': 'The system reduces transparency, so the window is opaque.',
+  'appearanceTab.webViewSectionTitle': 'External URL Display',
+  'appearanceTab.webViewSectionDescription': 'Where links to web pages open.',
+  'appearanceTab.webViewCurrentLabel': 'Current:',
+  'appearanceTab.webViewInApp': 'In-App',
+  'appearanceTab.webViewInAppHint': 'Shows external URLs inside the Qor window.',
+  'appearanceTab.webViewSystemBrowser': 'System Browser',
+  'appearanceTab.webViewSystemBrowserHint': 'Opens external URLs in the OS default browser.',
 };

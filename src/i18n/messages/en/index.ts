@@ -1,6 +1,7 @@
 // The families of English texts, one line each, in alphabetical order.
 // To add one: write en/FAMILY.ts and ko/FAMILY.ts, each a default export of whole keys ('FAMILY.name': 'Text {count}'),
 // and add its line here and in ko/index.ts. The test beside this folder compares the two languages.
+export { default as accessibilitySignals } from './accessibilitySignals.ts';
 export { default as agentPluginPrompt } from './agentPluginPrompt.ts';
 export { default as app } from './app.ts';
 export { default as appearanceTab } from './appearanceTab.ts';
@@ -29,6 +30,7 @@ export { default as be_memoryWrite } from './be_memoryWrite.ts';
 export { default as be_parentDirective } from './be_parentDirective.ts';
 export { default as be_permissionAudit } from './be_permissionAudit.ts';
 export { default as be_permissionModeApply } from './be_permissionModeApply.ts';
+export { default as be_permissionSlash } from './be_permissionSlash.ts';
 export { default as be_pluginExpansion } from './be_pluginExpansion.ts';
 export { default as be_pluginUiHost } from './be_pluginUiHost.ts';
 export { default as be_policyStore } from './be_policyStore.ts';
@@ -65,6 +67,7 @@ export { default as composerProjectSelector } from './composerProjectSelector.ts
 export { default as customTitleBar } from './customTitleBar.ts';
 export { default as defaultTourScenarios } from './defaultTourScenarios.ts';
 export { default as desktopShell } from './desktopShell.ts';
+export { default as documentSettings } from './documentSettings.ts';
 export { default as egressApprovalCard } from './egressApprovalCard.ts';
 export { default as errorBoundary } from './errorBoundary.ts';
 export { default as fileEditDiff } from './fileEditDiff.ts';
@@ -93,6 +96,7 @@ export { default as permissionReviewStatusCard } from './permissionReviewStatusC
 export { default as permissionsTab } from './permissionsTab.ts';
 export { default as pluginPromptOrigin } from './pluginPromptOrigin.ts';
 export { default as pluginUpdatesPill } from './pluginUpdatesPill.ts';
+export { default as privacyTab } from './privacyTab.ts';
 export { default as projectHome } from './projectHome.ts';
 export { default as providerSettingsError } from './providerSettingsError.ts';
 export { default as ptyTerminal } from './ptyTerminal.ts';
@@ -135,4 +139,5 @@ export { default as useStatusBarVendor } from './useStatusBarVendor.ts';
 export { default as userMessage } from './userMessage.ts';
 export { default as viewModeBanner } from './viewModeBanner.ts';
 export { default as viewPathNav } from './viewPathNav.ts';
+export { default as webTab } from './webTab.ts';
 export { default as workGroup } from './workGroup.ts';

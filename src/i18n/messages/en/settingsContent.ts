@@ -7,4 +7,13 @@ export default {
   'settingsContent.stateNeedsSetup': 'Not set up',
   'settingsContent.stateAttention': 'Needs attention',
   'settingsContent.stateOff': 'Off',
+  'settingsContent.chatTitle': 'Chat',
+  'settingsContent.conversationTitle': 'Conversation',
+  'settingsContent.displayLevel': "Show the agent's work",
+  'settingsContent.displayLevelHint': 'What you see between your message and the answer.',
+  'settingsContent.displayLevel.tools': 'Tools',
+  'settingsContent.displayLevel.reasoning': 'Reasoning',
+  'settingsContent.displayLevel.full': 'Everything',
+  'settingsContent.autoCompact': 'Summarize long conversations',
+  'settingsContent.autoCompactHint': 'Earlier messages are summarized before the model runs out of room.',
 };

@@ -40,4 +40,11 @@ export default {
   'appearanceTab.glassTintHint':
     '0%는 시스템 재질 그대로이고 100%는 불투명합니다. 40% 미만에서는 글자 대비가 낮아질 수 있습니다.',
   'appearanceTab.glassTintReducedHint': '시스템에서 투명도를 줄여 창이 불투명합니다.',
+  'appearanceTab.webViewSectionTitle': '외부 URL 표시',
+  'appearanceTab.webViewSectionDescription': '웹 페이지 링크를 여는 위치입니다.',
+  'appearanceTab.webViewCurrentLabel': '현재:',
+  'appearanceTab.webViewInApp': '앱 안에서',
+  'appearanceTab.webViewInAppHint': '외부 URL을 Qor 창 안에 표시합니다.',
+  'appearanceTab.webViewSystemBrowser': '시스템 브라우저',
+  'appearanceTab.webViewSystemBrowserHint': '외부 URL을 운영체제의 기본 브라우저에서 엽니다.',
 };

@@ -7,4 +7,13 @@ export default {
   'settingsContent.stateNeedsSetup': '설정 안 됨',
   'settingsContent.stateAttention': '확인 필요',
   'settingsContent.stateOff': '꺼짐',
+  'settingsContent.chatTitle': '채팅',
+  'settingsContent.conversationTitle': '대화',
+  'settingsContent.displayLevel': '에이전트 작업 표시',
+  'settingsContent.displayLevelHint': '메시지와 답변 사이에 표시되는 내용입니다.',
+  'settingsContent.displayLevel.tools': '도구',
+  'settingsContent.displayLevel.reasoning': '추론',
+  'settingsContent.displayLevel.full': '모두',
+  'settingsContent.autoCompact': '긴 대화 요약',
+  'settingsContent.autoCompactHint': '모델의 공간이 부족해지기 전에 이전 메시지를 요약합니다.',
 };

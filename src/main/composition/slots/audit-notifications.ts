@@ -1,19 +1,15 @@
-import { AuditLogger } from '../../permissions/audit/audit-logger.ts';
+import { type AuditServices, startAudit } from '../../permissions/audit/audit-stage.ts';
 import type { CompositionModule } from '../module.ts';
 
 declare module '../service-map.ts' {
-  interface ServiceMap {
-    /** What the host did is written down from here on. */
-    bootAuditLogger: AuditLogger;
-    auditLogger: AuditLogger;
-  }
+  interface ServiceMap extends AuditServices {}
 }
 
 export const auditNotifications: CompositionModule = {
   name: 'audit-notifications',
-  boot() {
-    const auditLogger = new AuditLogger();
-    return { bootAuditLogger: auditLogger, auditLogger };
+  boot: startAudit,
+  stops: {
+    'audit-logger': ({ auditLogger }) => auditLogger?.close(),
+    'audit-service': ({ auditService }) => auditService?.stop(),
   },
-  stops: { 'audit-logger': ({ auditLogger }) => auditLogger?.close() },
 };

@@ -2,6 +2,7 @@ import { errorMessageOf } from '../../../shared/error-message.ts';
 import { notifyHomeOutcome, type NoticeContext } from '../../home/home-notices.ts';
 import type { HomeOutcome } from '../../home/home-preconditions.ts';
 import { createLogger } from '../../logging/logger.ts';
+import { auditRestartNotice } from '../../permissions/audit/audit-stage.ts';
 import type { CompositionModule } from '../module.ts';
 
 declare module '../service-map.ts' {
@@ -18,8 +19,10 @@ export const homeNotices: CompositionModule = {
   name: 'home-notices',
   boot(context) {
     const { notificationService } = context as { notificationService?: Pick<NoticeContext, 'deliver'> };
-    if (!context.homeOutcome || !notificationService) return;
+    if (!notificationService) return;
     const deliver: NoticeContext['deliver'] = (notice) => notificationService.deliver(notice);
+    context.auditLogger?.onPermissionAuditRestarted((restart) => void deliver(auditRestartNotice(restart)));
+    if (!context.homeOutcome) return;
     notifyHomeOutcome(context.homeOutcome, { isDesktop: context.mode === 'desktop', deliver }).catch((error: unknown) =>
       log.warn('boot: a notice about the home was not shown: %s', errorMessageOf(error)),
     );

@@ -5,7 +5,9 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { MemorySecretStore } from '../../secrets/host-secret-store.ts';
 import { AuditLogger } from './audit-logger.ts';
+import { verifyAllAuditFiles } from './audit-reader.ts';
 import { ensureAuditSecret, GENESIS_MARKER, sealKeyName, type StoredAuditRow, verifyChainLine } from './hmac-chain.ts';
+import type { AuditRestart } from './restart-day.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'qor-audit-'));
 after(() => rmSync(root, { recursive: true }));
@@ -64,7 +66,7 @@ test('rows stand in the order of the calls, each bound to the one before', async
 
 const change = (line: string, fields: object) => JSON.stringify({ ...(JSON.parse(line) as StoredAuditRow), ...fields });
 
-for (const [name, damage, message] of [
+for (const [name, damage, reason] of [
   ['a changed row', ([a, b, c]) => [a, change(b!, { decision: 'deny' }), c], /line 2: entry-hmac-mismatch/],
   ['a missing row', ([a, , c]) => [a, c], /line 2: hmac-mismatch/],
   ['rows in another order', ([a, b, c]) => [b, a, c], /line 1: hmac-mismatch/],
@@ -74,18 +76,58 @@ for (const [name, damage, message] of [
     /missing-entryHash/,
   ],
   ['a missing end', ([a]) => [a], /active-tail seal mismatch/],
+  ['an endless row', ([a, b]) => [a, `${b}${'x'.repeat(1024 * 1024)}`], /exceeds the maximum size/],
   ['no rows at all', () => [], /seal exists for an empty active file/],
 ] as const satisfies readonly (readonly [string, (lines: string[]) => (string | undefined)[], RegExp])[]) {
-  test(`a host does not add to a day with ${name}`, async () => {
+  test(`a day with ${name} is put aside, and nobody can take it for whole`, async () => {
     const audit = await startAudit(3);
     const text = damage(audit.lines())
       .map((line) => `${line}\n`)
       .join('');
     writeFileSync(audit.path, text);
-    await assert.rejects(audit.open(), message);
-    assert.equal(readFileSync(audit.path, 'utf8'), text);
+    const logger = await audit.open();
+    const restarts: AuditRestart[] = [];
+    logger.onPermissionAuditRestarted((restart) => restarts.push(restart));
+    assert.match(restarts[0]!.reason, reason);
+    const { file } = restarts[0]!;
+    assert.equal(file ? readFileSync(join(audit.folder, file), 'utf8') : '', text);
+
+    await logger.appendPermissionAuditEntry(entry(9));
+    const [first, ...others] = audit.lines().map((line) => JSON.parse(line) as StoredAuditRow);
+    assert.match(first!['reason'] as string, reason);
+    assert.equal(others.length, 1);
+    const { intact, firstBrokenFile } = verifyAllAuditFiles(audit.folder, audit.secret, audit.seals, NOON);
+    assert.deepEqual({ intact, firstBrokenFile }, { intact: false, firstBrokenFile: undefined });
+    await audit.open();
+    assert.equal(audit.lines().length, 2, 'it is whole again');
   });
 }
+
+test('an audit folder that is deleted while the host runs costs its rows, not the work of the host', async () => {
+  const audit = await startAudit(2);
+  rmSync(audit.folder, { recursive: true });
+  assert.throws(() => audit.logger.assertPermissionAuditWritable(), /does not match the empty active file/);
+  await audit.logger.preparePermissionAudit();
+  audit.logger.assertPermissionAuditWritable();
+  await audit.logger.appendPermissionAuditEntry(entry(2));
+  assert.equal(audit.lines().length, 2);
+});
+
+test('as long as the keys cannot be had nothing is written, and then it goes on', async () => {
+  const audit = await startAudit(1);
+  const logger = new AuditLogger(audit.folder, { now: () => NOON });
+  let isLocked = true;
+  const opening = logger.openPermissionAuditChain(async () => {
+    if (isLocked) throw new Error('the keyring is locked');
+    return { secret: audit.secret, seals: audit.seals };
+  });
+  await assert.rejects(opening, /keyring is locked/);
+  assert.throws(() => logger.assertPermissionAuditWritable(), /not initialized \(the keyring is locked\)/);
+  await assert.rejects(logger.appendPermissionAuditEntry(entry(1)), /keyring is locked/);
+  isLocked = false;
+  await logger.appendPermissionAuditEntry(entry(2));
+  assert.equal(audit.lines().length, 2);
+});
 
 test('the beginning of a row that a crash left is set aside', async () => {
   const audit = await startAudit(2);

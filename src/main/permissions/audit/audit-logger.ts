@@ -1,13 +1,21 @@
-import { mkdirSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { utcDayKey } from '../../../shared/day-key.ts';
 import { definedFields } from '../../../shared/defined-fields.ts';
+import { Emitter, type Event } from '../../../shared/event.ts';
 import { normalizeSubscriptionUsageTelemetry } from '../../../shared/subscription-runtimes.ts';
 import { OWNER_ONLY_FOLDER } from '../../files/atomic-write.ts';
 import { qorHome } from '../../home/qor-home.ts';
-import type { PermissionAuditEntry, SealStore, StoredAuditRow } from './hmac-chain.ts';
-import { PermissionAudit } from './permission-audit.ts';
+import {
+  type PermissionAuditEntry,
+  permissionAuditFileName,
+  type SealStore,
+  type StoredAuditRow,
+} from './hmac-chain.ts';
+import { type AuditKeys, PermissionAudit } from './permission-audit.ts';
 import { type PlainRowLimits, PlainRows, type WriterStats } from './plain-rows.ts';
+import type { AuditRestart } from './restart-day.ts';
+import { rotateAuditFiles, type RotationOptions } from './rotation.ts';
 import { type AuditQuery, type AuditSearchResult, type AuditStats, auditStats, searchAuditRows } from './read-rows.ts';
 
 /** What a finished turn said and took. The summary of what was spent is made from these. */
@@ -37,17 +45,30 @@ export class AuditLogger {
   readonly #now: () => number;
   readonly #rows: PlainRows;
   readonly #permissions: PermissionAudit;
+  readonly #restarts: AuditRestart[] = [];
+  readonly #restarted = new Emitter<AuditRestart>();
 
   constructor(folder: string = join(qorHome(), 'audit'), options: AuditLoggerOptions = {}) {
     mkdirSync(folder, { recursive: true, mode: OWNER_ONLY_FOLDER });
     this.#folder = folder;
     this.#now = options.now ?? Date.now;
     this.#rows = new PlainRows(options);
-    this.#permissions = new PermissionAudit(folder, this.#now);
+    this.#permissions = new PermissionAudit({
+      folder,
+      now: this.#now,
+      onRestarted: (restart) => {
+        this.#restarts.push(restart);
+        this.#restarted.fire(restart);
+      },
+    });
   }
 
   currentUtcDate = (): string => utcDayKey(this.#now());
   telemetryPath = (date: string = this.currentUtcDate()): string => join(this.#folder, `${date}.jsonl`);
+  permissionShadowPath = (date: string = this.currentUtcDate()): string =>
+    join(this.#folder, `${date}.permission-shadow.jsonl`);
+  sandboxGatePath = (date: string = this.currentUtcDate()): string => join(this.#folder, `${date}.sandbox-gate.jsonl`);
+  permissionAuditPath = (date: string): string => join(this.#folder, permissionAuditFileName(date));
 
   log(row: object): void {
     this.#rows.write(this.telemetryPath(), row);
@@ -75,6 +96,30 @@ export class AuditLogger {
     );
   }
 
+  /** What would have been decided, or was declared and seen otherwise. Nothing rests on these rows. */
+  logShadow(row: object): void {
+    this.#rows.write(this.permissionShadowPath(), row);
+  }
+
+  getPermissionShadowLogFile = (): string => this.permissionShadowPath();
+
+  isShadowChannelWritable(): boolean {
+    const path = this.permissionShadowPath();
+    try {
+      accessSync(existsSync(path) ? path : this.#folder, constants.W_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  logSandboxGate(fields: object): void {
+    const timestamp = new Date(this.#now()).toISOString();
+    this.#rows.write(this.sandboxGatePath(), { timestamp, type: 'sandbox_gate', ...fields });
+  }
+
+  getSandboxGateLogFile = (): string => this.sandboxGatePath();
+
   append(row: object): Promise<void> {
     return this.#rows.writeDurably(this.telemetryPath(), row);
   }
@@ -94,6 +139,12 @@ export class AuditLogger {
     return auditStats(this.#folder, days, this.#now());
   }
 
+  /** Packs what is old or large, and deletes what was packed long ago. */
+  async rotateAndPrune(options: RotationOptions = {}): Promise<void> {
+    await this.flush();
+    await rotateAuditFiles(this.#folder, this.#now(), options);
+  }
+
   async close(): Promise<void> {
     await Promise.all([this.#rows.close(), this.#permissions.close()]);
   }
@@ -102,10 +153,21 @@ export class AuditLogger {
     return this.#rows.stats();
   }
 
-  /** Throws when what was written today does not prove itself; nothing is changed then. */
+  /** What was written today and does not prove itself is put aside, and the new chain says so. */
   setupPermissionAuditChain(secret: string, seals?: SealStore): Promise<void> {
     return this.#permissions.setUp(secret, seals);
   }
+
+  /** For keys that may not be there yet: until they are, every decision is refused, and asks for them again. */
+  openPermissionAuditChain(openKeys: () => Promise<AuditKeys>): Promise<void> {
+    return this.#permissions.openWith(openKeys);
+  }
+
+  /** Each time that the audit of a day had to begin anew. Who listens late hears of the earlier ones too. */
+  onPermissionAuditRestarted: Event<AuditRestart> = (listener) => {
+    for (const restart of this.#restarts) listener(restart);
+    return this.#restarted.event(listener);
+  };
 
   preparePermissionAudit(): Promise<void> {
     return this.#permissions.prepare();

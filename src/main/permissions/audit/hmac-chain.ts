@@ -60,8 +60,11 @@ export const sealKeyName = (date: string): string => `permission-audit-seal-${da
 
 export const permissionAuditFileName = (date: string): string => `${date}.permission-audit.jsonl`;
 
+/** Undefined for a file of another name. */
+export const permissionAuditDayOf = (name: string): string | undefined => DAY_FILE.exec(name)?.[1];
+
 export function sealDayFromFile(name: string): string {
-  const [, day] = DAY_FILE.exec(name) ?? [];
+  const day = permissionAuditDayOf(name);
   if (day === undefined) throw new Error(`${name} is not a permission audit file`);
   return day;
 }
@@ -88,6 +91,19 @@ export function verifyChainLine(secret: string, line: string, previous: string, 
   return verifyEntryHmac(secret, line)
     ? { ok: true, selfAuthenticated: true }
     : { ok: false, reason: 'entry-hmac-mismatch' };
+}
+
+export type ChainVerdict = { readonly ok: true } | { readonly ok: false; readonly firstBrokenLineIndex: number };
+
+/** Of all rows of one file. */
+export function verifyChain(secret: string, lines: readonly string[]): ChainVerdict {
+  let migrated = false;
+  const firstBrokenLineIndex = lines.findIndex((line, at) => {
+    const verdict = verifyChainLine(secret, line, lines[at - 1] ?? GENESIS_MARKER, migrated);
+    migrated ||= verdict.ok && verdict.selfAuthenticated;
+    return !verdict.ok;
+  });
+  return firstBrokenLineIndex === -1 ? { ok: true } : { ok: false, firstBrokenLineIndex };
 }
 
 /** Only a store that says that there is none gets a new one: one that cannot be read may still hold the old. */

@@ -1,4 +1,6 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { parseJsonlLines } from '../../files/jsonl.ts';
+import { DamagedAuditError } from './damaged-audit-error.ts';
 import { GENESIS_MARKER, MAX_ROW_BYTES } from './hmac-chain.ts';
 
 // The next row is bound to the last one, which is found from the end: the file of a busy day is long.
@@ -26,8 +28,28 @@ export function readLastLineBefore(descriptor: number, limit: number): string {
   const end = lastWhere(descriptor, limit, (byte) => byte !== LINE_FEED && byte !== CARRIAGE_RETURN);
   if (end === 0) return GENESIS_MARKER;
   const start = lastWhere(descriptor, end, (byte) => byte === LINE_FEED, MAX_ROW_BYTES + 1);
-  if (end - start > MAX_ROW_BYTES) throw new Error('permission audit line exceeds the maximum size');
+  if (end - start > MAX_ROW_BYTES) throw new DamagedAuditError('permission audit line exceeds the maximum size');
   return readBytes(descriptor, start, end - start).toString('utf8');
+}
+
+/** The last lines that hold anything, oldest first. */
+export function readLastLines(path: string, count: number): string[] {
+  if (count <= 0) return [];
+  const descriptor = openSync(path, 'r');
+  try {
+    const { size } = fstatSync(descriptor);
+    const blocks: Buffer[] = [];
+    let lineFeeds = 0;
+    for (let end = size; end > 0 && lineFeeds <= count; end -= blocks[0]!.length) {
+      const length = Math.min(BLOCK_BYTES, end);
+      const block = readBytes(descriptor, end - length, length);
+      lineFeeds += block.reduce((sum, byte) => sum + Number(byte === LINE_FEED), 0);
+      blocks.unshift(block);
+    }
+    return parseJsonlLines(Buffer.concat(blocks).toString('utf8')).slice(-count);
+  } finally {
+    closeSync(descriptor);
+  }
 }
 
 /** Where the last complete line ends, its line feed included. */

@@ -1,50 +1,55 @@
-import { accessSync, closeSync, constants, existsSync, fsyncSync, openSync, writeSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { accessSync, constants, existsSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { utcDayKey } from '../../../shared/day-key.ts';
-import { OWNER_ONLY_FILE } from '../../files/atomic-write.ts';
+import { errorMessageOf } from '../../../shared/error-message.ts';
 import { withFileLock } from '../../files/file-lock.ts';
+import { appendSealedRow, type AuditDay, auditDayPath, boundRow } from './chain-row.ts';
+import { DamagedAuditError } from './damaged-audit-error.ts';
 import {
-  computeDailySeal,
-  computeLineHmac,
   GENESIS_MARKER,
   matchesDailySeal,
-  MAX_ROW_BYTES,
   MAX_SEAL_BYTES,
   type PermissionAuditEntry,
-  permissionAuditFileName,
   type SealStore,
   sealKeyName,
   type StoredAuditRow,
   verifyEntryHmac,
 } from './hmac-chain.ts';
 import { readLastLine } from './last-line.ts';
+import { type AuditRestart, restartAuditDay } from './restart-day.ts';
 import { verifyAuditDay } from './verify-day.ts';
 
 // Every decision about what the agent may do, in one file a day, each row bound to the one before. A row that could not
 // be written whole leaves the chain to be proven anew before the next.
 
-interface Keys {
+export interface AuditKeys {
   readonly secret: string;
   readonly seals: SealStore | null;
 }
 
+export interface PermissionAuditNeeds {
+  readonly folder: string;
+  readonly now: () => number;
+  readonly onRestarted: (restart: AuditRestart) => void;
+}
+
 export class PermissionAudit {
-  readonly #folder: string;
-  readonly #now: () => number;
+  readonly #needs: PermissionAuditNeeds;
   #date: string;
-  #keys: Keys | null = null;
+  #openKeys: (() => Promise<AuditKeys>) | undefined;
+  #keys: AuditKeys | null = null;
   #isReady = false;
+  #failure: string | undefined;
   #isClosed = false;
   #tail: Promise<unknown> = Promise.resolve();
   #pending = 0;
 
-  constructor(folder: string, now: () => number) {
-    this.#folder = folder;
-    this.#now = now;
+  constructor(needs: PermissionAuditNeeds) {
+    this.#needs = needs;
     this.#date = this.#today();
   }
 
-  get keys(): Keys | null {
+  get keys(): AuditKeys | null {
     return this.#keys;
   }
 
@@ -53,32 +58,43 @@ export class PermissionAudit {
   }
 
   get path(): string {
-    return this.#pathOf(this.#date);
+    return auditDayPath({ ...this.#needs, date: this.#date });
   }
 
   setUp(secret: string, seals: SealStore | null = null): Promise<void> {
+    return this.openWith(() => Promise.resolve({ secret, seals }));
+  }
+
+  /** Keys that can't be had now are asked for again before the next row. */
+  openWith(openKeys: () => Promise<AuditKeys>): Promise<void> {
     return this.#inTurn(() => {
-      this.#keys = { secret, seals };
-      return this.#prove();
+      this.#openKeys = openKeys;
+      this.#keys = null;
+      this.#isReady = false;
+      return this.#ensureReady();
     });
   }
 
-  /** Waits for what is being written, and proves the chain anew after midnight or a failure. */
+  /** Before a call runs. Waits for what is being written, and heals what can be healed. */
   prepare(): Promise<void> {
-    return this.#inTurn(() => this.#ensureReady());
+    return this.#inTurn(async () => {
+      await this.#atTheTail((day) => void assertTail(day, ''));
+    });
   }
 
   /** Throws when a decision made now could not be written down. */
   assertWritable(): void {
-    if (!this.#keys || !this.#isReady) throw new Error('permission audit chain not initialized');
-    const today = this.#today();
-    if (today !== this.#date) {
-      if (this.#pending > 0) throw new Error('permission audit append is already in progress');
-      const isFresh = readLastLine(this.#pathOf(today)) === GENESIS_MARKER && this.#sealOf(today) === null;
-      if (!isFresh) throw new Error('permission audit UTC epoch requires chain re-verification');
-      this.#date = today;
+    if (!this.#keys || !this.#isReady) {
+      throw new Error(`permission audit chain not initialized${this.#failure ? ` (${this.#failure})` : ''}`);
     }
-    this.#assertTail(this.#keys, '');
+    const today = this.#dayOf(this.#today());
+    if (today.date !== this.#date) {
+      if (this.#pending > 0) throw new Error('permission audit append is already in progress');
+      const isFresh = readLastLine(auditDayPath(today)) === GENESIS_MARKER && sealOf(today) === null;
+      if (!isFresh) throw new Error('permission audit UTC epoch requires chain re-verification');
+      this.#date = today.date;
+    }
+    assertTail(today, '');
     accessSync(existsSync(this.path) ? this.path : dirname(this.path), constants.W_OK);
   }
 
@@ -87,10 +103,15 @@ export class PermissionAudit {
     // As it is now: the caller may go on with its record. The codes are ours alone.
     const { prevHash: _previous, entryHash: _own, ...fields } = entry;
     const text = JSON.stringify(fields);
-    return this.#inTurn(async () => {
-      await this.#ensureReady();
-      return withFileLock(this.path, () => this.#write(text));
-    });
+    return this.#inTurn(() =>
+      this.#atTheTail((day) => {
+        const line = boundRow(day.secret, assertTail(day, ' before append'), text);
+        this.#isReady = false; // until the row and its seal are both in place
+        appendSealedRow(day, line);
+        this.#isReady = true;
+        return JSON.parse(line) as StoredAuditRow;
+      }),
+    );
   }
 
   async close(): Promise<void> {
@@ -105,65 +126,70 @@ export class PermissionAudit {
     return turn;
   }
 
+  /** Under the lock of the day's file. Damage that came while the host ran is put aside like any other. */
+  async #atTheTail<T>(work: (day: AuditDay) => T): Promise<T> {
+    await this.#ensureReady();
+    const locked = () => withFileLock(this.path, () => work(this.#dayOf(this.#date)));
+    try {
+      return await locked();
+    } catch (error) {
+      if (!(error instanceof DamagedAuditError)) throw error;
+    }
+    await this.#prove();
+    return locked();
+  }
+
   async #ensureReady(): Promise<void> {
-    if (!this.#keys) {
+    if (!this.#openKeys) {
       throw new Error('permission audit chain not initialized — call setupPermissionAuditChain() at boot');
     }
-    if (!this.#isReady || this.#today() !== this.#date) await this.#prove();
+    if (this.#isReady && this.#today() === this.#date) return;
+    try {
+      this.#keys ??= await this.#openKeys();
+      await this.#prove();
+      this.#failure = undefined;
+    } catch (error) {
+      this.#failure = errorMessageOf(error);
+      throw error;
+    }
   }
 
   async #prove(): Promise<void> {
     this.#isReady = false;
-    const date = this.#today();
-    const day = { folder: this.#folder, date, now: this.#now, ...this.#keys! };
-    await withFileLock(this.#pathOf(date), () => verifyAuditDay(day));
-    this.#date = date;
-    this.#isReady = true;
-  }
-
-  /** Nothing in here waits: between the last row and the new seal nobody else may write. */
-  #write(fields: string): StoredAuditRow {
-    const { secret, seals } = this.#keys!;
-    const last = this.#assertTail(this.#keys!, ' before append');
-    const unsigned = `${fields.slice(0, -1)},"prevHash":"${computeLineHmac(secret, last)}"}`;
-    const line = `${unsigned.slice(0, -1)},"entryHash":"${computeLineHmac(secret, unsigned)}"}`;
-    const bytes = Buffer.from(`${line}\n`);
-    if (bytes.length - 1 > MAX_ROW_BYTES) throw new Error('permission audit entry exceeds the maximum size');
-    this.#isReady = false; // until the row and its seal are both in place
-    appendDurably(this.path, bytes);
-    seals?.write(sealKeyName(this.#date), computeDailySeal(secret, line));
-    this.#isReady = true;
-    return JSON.parse(line) as StoredAuditRow;
-  }
-
-  #assertTail({ secret, seals }: Keys, when: string): string {
-    const last = readLastLine(this.path);
-    if (seals) {
-      const seal = this.#sealOf(this.#date);
-      if (last === GENESIS_MARKER) {
-        if (seal !== null) throw new Error('permission audit seal does not match the empty active file');
-      } else if (!matchesDailySeal(secret, last, seal)) {
-        throw new Error(`permission audit active-tail seal mismatch${when}`);
+    const { now, onRestarted } = this.#needs;
+    const day = this.#dayOf(this.#today());
+    const restart = await withFileLock(auditDayPath(day), async () => {
+      try {
+        await verifyAuditDay(day, now);
+        return undefined;
+      } catch (error) {
+        if (!(error instanceof DamagedAuditError)) throw error;
+        return restartAuditDay(day, error, now());
       }
-    } else if (last !== GENESIS_MARKER && !verifyEntryHmac(secret, last)) {
-      throw new Error('permission audit active tail is not self-authenticated');
-    }
-    return last;
+    });
+    this.#date = day.date;
+    this.#isReady = true;
+    if (restart) onRestarted(restart);
   }
 
-  #sealOf = (date: string): string | null => this.#keys?.seals?.read(sealKeyName(date), MAX_SEAL_BYTES) ?? null;
+  #today = (): string => utcDayKey(this.#needs.now());
 
-  #today = (): string => utcDayKey(this.#now());
-
-  #pathOf = (date: string): string => join(this.#folder, permissionAuditFileName(date));
+  #dayOf = (date: string): AuditDay => ({ folder: this.#needs.folder, date, ...this.#keys! });
 }
 
-function appendDurably(path: string, bytes: Buffer): void {
-  const file = openSync(path, 'a', OWNER_ONLY_FILE);
-  try {
-    for (let at = 0; at < bytes.length;) at += writeSync(file, bytes, at);
-    fsyncSync(file);
-  } finally {
-    closeSync(file);
+const sealOf = ({ seals, date }: AuditDay): string | null => seals?.read(sealKeyName(date), MAX_SEAL_BYTES) ?? null;
+
+function assertTail(day: AuditDay, when: string): string {
+  const last = readLastLine(auditDayPath(day));
+  if (day.seals) {
+    const seal = sealOf(day);
+    if (last === GENESIS_MARKER) {
+      if (seal !== null) throw new DamagedAuditError('permission audit seal does not match the empty active file');
+    } else if (!matchesDailySeal(day.secret, last, seal)) {
+      throw new DamagedAuditError(`permission audit active-tail seal mismatch${when}`);
+    }
+  } else if (last !== GENESIS_MARKER && !verifyEntryHmac(day.secret, last)) {
+    throw new DamagedAuditError('permission audit active tail is not self-authenticated');
   }
+  return last;
 }

@@ -1,15 +1,16 @@
 import { closeSync, constants, fstatSync, fsyncSync, ftruncateSync, openSync } from 'node:fs';
 import { join } from 'node:path';
+import { errorMessageOf } from '../../../shared/error-message.ts';
 import { OWNER_ONLY_FILE } from '../../files/atomic-write.ts';
 import { iterateJsonlLinesFromFd } from '../../files/jsonl.ts';
+import { type AuditDay, auditDayPath } from './chain-row.ts';
+import { DamagedAuditError } from './damaged-audit-error.ts';
 import {
   computeDailySeal,
   GENESIS_MARKER,
   matchesDailySeal,
   MAX_ROW_BYTES,
   MAX_SEAL_BYTES,
-  permissionAuditFileName,
-  type SealStore,
   sealKeyName,
   verifyChainLine,
 } from './hmac-chain.ts';
@@ -17,25 +18,16 @@ import { lastLineBoundary, readLastLineBefore } from './last-line.ts';
 import { publishCopy } from './publish-copy.ts';
 
 // Before a host adds to the audit of a day, that day is proven from its first row on. What a crash can leave behind is
-// mended; everything else is an error, and the file stays as it is.
+// mended; everything else is damage, and the file stays as it is.
 
 const ROWS_AT_ONCE = 1024;
 
-export interface AuditDay {
-  readonly folder: string;
-  readonly date: string;
-  readonly secret: string;
-  readonly seals: SealStore | null;
-  readonly now: () => number;
-}
-
 /** Under the lock of the day's file. */
-export async function verifyAuditDay(day: AuditDay): Promise<void> {
+export async function verifyAuditDay(day: AuditDay, now: () => number): Promise<void> {
   const noFollow = process.platform === 'win32' ? 0 : constants.O_NOFOLLOW;
-  const path = join(day.folder, permissionAuditFileName(day.date));
-  const file = openSync(path, constants.O_RDWR | constants.O_CREAT | noFollow, OWNER_ONLY_FILE);
+  const file = openSync(auditDayPath(day), constants.O_RDWR | constants.O_CREAT | noFollow, OWNER_ONLY_FILE);
   try {
-    const end = cutTornTail(day, file);
+    const end = cutTornTail(day, file, now);
     const chain = await readChain(day, file, end);
     settleSeal(day, file, end, chain);
   } finally {
@@ -46,15 +38,15 @@ export async function verifyAuditDay(day: AuditDay): Promise<void> {
 const readSeal = ({ seals, date }: AuditDay): string | null => seals?.read(sealKeyName(date), MAX_SEAL_BYTES) ?? null;
 
 /** A crash in the middle of a row leaves its beginning. The seal still being that of the row before proves that it was one. */
-function cutTornTail(day: AuditDay, file: number): number {
+function cutTornTail(day: AuditDay, file: number, now: () => number): number {
   const { size } = fstatSync(file);
   const boundary = lastLineBoundary(file, size);
   if (boundary === size) return size;
   const lastLine = readLastLineBefore(file, boundary);
   const seal = readSeal(day);
   const isSealed = lastLine === GENESIS_MARKER ? seal === null : matchesDailySeal(day.secret, lastLine, seal);
-  if (!day.seals || !isSealed) throw new Error('permission audit chain has an unterminated tail');
-  publishCopy(file, size, join(day.folder, `${day.date}.permission-audit.torn-unverified-${size}-${day.now()}.jsonl`));
+  if (!day.seals || !isSealed) throw new DamagedAuditError('permission audit chain has an unterminated tail');
+  publishCopy(file, size, join(day.folder, `${day.date}.permission-audit.torn-unverified-${size}-${now()}.jsonl`));
   ftruncateSync(file, boundary);
   fsyncSync(file);
   return boundary;
@@ -75,11 +67,11 @@ async function readChain({ secret }: AuditDay, file: number, end: number): Promi
     migrated: false,
   };
   let count = 0;
-  for await (const line of iterateJsonlLinesFromFd(file, end, MAX_ROW_BYTES)) {
+  for await (const line of linesOf(file, end)) {
     if (line === '') continue;
     count += 1;
     const verdict = verifyChainLine(secret, line, chain.last, chain.migrated);
-    if (!verdict.ok) throw new Error(`permission audit chain invalid at line ${count}: ${verdict.reason}`);
+    if (!verdict.ok) throw new DamagedAuditError(`permission audit chain invalid at line ${count}: ${verdict.reason}`);
     chain.beforeLast = chain.last;
     chain.last = line;
     chain.lastVouchesForItself = verdict.selfAuthenticated;
@@ -89,12 +81,21 @@ async function readChain({ secret }: AuditDay, file: number, end: number): Promi
   return chain;
 }
 
+async function* linesOf(file: number, end: number): AsyncGenerator<string> {
+  try {
+    yield* iterateJsonlLinesFromFd(file, end, MAX_ROW_BYTES);
+  } catch (error) {
+    if (error instanceof Error && 'code' in error) throw error; // the disk's trouble, not the content's
+    throw new DamagedAuditError(errorMessageOf(error));
+  }
+}
+
 function settleSeal(day: AuditDay, file: number, end: number, chain: Chain): void {
   const { secret, seals, date, folder } = day;
   const { last, beforeLast, lastVouchesForItself, migrated } = chain;
   const seal = readSeal(day);
   if (last === GENESIS_MARKER) {
-    if (seal !== null) throw new Error('permission audit seal exists for an empty active file');
+    if (seal !== null) throw new DamagedAuditError('permission audit seal exists for an empty active file');
     return;
   }
   if (matchesDailySeal(secret, last, seal) || (migrated && !seals)) return;
@@ -110,6 +111,6 @@ function settleSeal(day: AuditDay, file: number, end: number, chain: Chain): voi
   const isSealBehind =
     lastVouchesForItself &&
     (beforeLast === GENESIS_MARKER ? seal === null : matchesDailySeal(secret, beforeLast, seal));
-  if (!isSealBehind) throw new Error('permission audit active-tail seal mismatch');
+  if (!isSealBehind) throw new DamagedAuditError('permission audit active-tail seal mismatch');
   seals?.write(sealKeyName(date), computeDailySeal(secret, last));
 }

@@ -1,0 +1,17 @@
+export default {
+  'accessibilitySignals.title': 'Sounds',
+  'accessibilitySignals.description': 'Short sounds tell you what happens when you look elsewhere.',
+  'accessibilitySignals.turnFinished': 'An answer is complete',
+  'accessibilitySignals.turnFinishedHint': 'The agent has finished.',
+  'accessibilitySignals.approvalNeeded': 'Your decision is needed',
+  'accessibilitySignals.approvalNeededHint': 'The agent waits for you.',
+  'accessibilitySignals.turnFailed': 'An answer failed',
+  'accessibilitySignals.turnFailedHint': 'The agent could not finish.',
+  'accessibilitySignals.mode.off': 'Off',
+  'accessibilitySignals.mode.unfocused': 'When Qor is in the background',
+  'accessibilitySignals.mode.on': 'Always',
+  'accessibilitySignals.play': 'Play',
+  'accessibilitySignals.playAriaLabel': 'Play the sound for “{label}”',
+  'accessibilitySignals.playFailed': 'The sound could not be played.',
+  'accessibilitySignals.saveFailed': 'The setting could not be saved.',
+};

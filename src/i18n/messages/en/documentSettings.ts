@@ -1,0 +1,18 @@
+export default {
+  'documentSettings.title': 'Documents',
+  'documentSettings.description': 'How documents that the agent opens are shown.',
+  'documentSettings.openMode': 'When the agent opens a document',
+  'documentSettings.direct': 'Show it',
+  'documentSettings.link': 'Offer a link',
+  'documentSettings.directHint': 'It appears beside the conversation.',
+  'documentSettings.linkHint': 'The conversation holds a link, and you open it.',
+  'documentSettings.saveFailed': 'The setting could not be loaded or saved.',
+  'documentSettings.engine': 'Office documents',
+  'documentSettings.engineReady': 'The program that draws them is installed.',
+  'documentSettings.engineAbsent': 'They need a program that is not installed yet.',
+  'documentSettings.engineWorking': 'Working…',
+  'documentSettings.engineUnavailable': 'This version of Qor cannot draw them.',
+  'documentSettings.engineInstall': 'Install',
+  'documentSettings.engineRemove': 'Remove',
+  'documentSettings.engineFailed': 'That did not work ({code}).',
+};

@@ -1,0 +1,17 @@
+export default {
+  'accessibilitySignals.title': '소리',
+  'accessibilitySignals.description': '다른 곳을 보고 있을 때 짧은 소리로 알려줍니다.',
+  'accessibilitySignals.turnFinished': '답변 완료',
+  'accessibilitySignals.turnFinishedHint': '에이전트가 작업을 마쳤습니다.',
+  'accessibilitySignals.approvalNeeded': '결정 필요',
+  'accessibilitySignals.approvalNeededHint': '에이전트가 기다리고 있습니다.',
+  'accessibilitySignals.turnFailed': '답변 실패',
+  'accessibilitySignals.turnFailedHint': '에이전트가 작업을 마치지 못했습니다.',
+  'accessibilitySignals.mode.off': '끄기',
+  'accessibilitySignals.mode.unfocused': 'Qor가 뒤에 있을 때',
+  'accessibilitySignals.mode.on': '항상',
+  'accessibilitySignals.play': '듣기',
+  'accessibilitySignals.playAriaLabel': '“{label}” 소리 듣기',
+  'accessibilitySignals.playFailed': '소리를 재생하지 못했습니다.',
+  'accessibilitySignals.saveFailed': '설정을 저장하지 못했습니다.',
+};

@@ -1,0 +1,18 @@
+export default {
+  'documentSettings.title': '문서',
+  'documentSettings.description': '에이전트가 여는 문서를 보여주는 방식입니다.',
+  'documentSettings.openMode': '에이전트가 문서를 열 때',
+  'documentSettings.direct': '바로 표시',
+  'documentSettings.link': '링크 제공',
+  'documentSettings.directHint': '대화 옆에 나타납니다.',
+  'documentSettings.linkHint': '대화에 링크가 남고 직접 엽니다.',
+  'documentSettings.saveFailed': '설정을 불러오거나 저장하지 못했습니다.',
+  'documentSettings.engine': '오피스 문서',
+  'documentSettings.engineReady': '표시 프로그램이 설치되어 있습니다.',
+  'documentSettings.engineAbsent': '아직 설치되지 않은 프로그램이 필요합니다.',
+  'documentSettings.engineWorking': '진행 중…',
+  'documentSettings.engineUnavailable': '이 버전의 Qor에서는 표시할 수 없습니다.',
+  'documentSettings.engineInstall': '설치',
+  'documentSettings.engineRemove': '제거',
+  'documentSettings.engineFailed': '실패했습니다 ({code}).',
+};
