@@ -19,6 +19,9 @@ import type { AskUserQuestionGate } from './agent/question-gate.ts';
 import { createSessionGoalTool } from './agent/session-goal-tool.ts';
 import { createSessionTasksTool } from './agent/session-tasks-tool.ts';
 import type { SessionTasksStore } from './agent/session-tasks.ts';
+import type { DocumentServices } from './documents/document-tool.ts';
+import { OpenDocumentTool } from './documents/open-document.ts';
+import { ReadDocumentTool } from './documents/read-document.ts';
 import { createRenderHtmlTool } from './web/render-html.ts';
 import { webFetchTool } from './web/web-fetch.ts';
 import { createWebSearchTool } from './web/web-search.ts';
@@ -32,6 +35,7 @@ export interface BuiltinToolDeps {
   /** Leaves redirects to its caller. */
   readonly singleHopNetworkFetch: FetchFunction;
   readonly memory?: MemoryToolNeeds;
+  readonly documents?: DocumentServices;
   readonly getAskUserQuestionGate?: () => AskUserQuestionGate | null | undefined;
   /** One prompt is run from a command line, and nobody is there to answer. */
   readonly isUnattended?: boolean;
@@ -57,6 +61,7 @@ const BUILTIN_TOOLS: readonly Rows[] = [
     webFetchTool(singleHopNetworkFetch),
     createRenderHtmlTool(),
   ],
+  ({ documents }) => (documents ? [new ReadDocumentTool(documents), new OpenDocumentTool(documents)] : []),
   ({ getAskUserQuestionGate: getGate, isUnattended = false }) =>
     getGate ? [createAskUserQuestionTool({ getGate, isUnattended })] : [],
   ({ sessionTasksStore }) => (sessionTasksStore ? [createSessionTasksTool(sessionTasksStore)] : []),
