@@ -1,11 +1,11 @@
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import { createLogger } from '../../logging/logger.ts';
 import { decodeEgressAttributionKey, egressInvocationOwner } from '../../permissions/network/egress-invocations.ts';
+import { isPort } from '../../permissions/rules/host-pattern.ts';
 import type { SandboxCapability } from '../contracts.ts';
 import { buildSandboxEgressDenyAuditEntry, type SandboxAuditEntry } from './audit-sink.ts';
 import { consumeCallbackDecision } from './callback-decisions.ts';
 import { auditInvocationFor, parseEgressDenyLine, parseFailureLine } from './deny-lines.ts';
-import { isPort } from './destination.ts';
 import type { ProxyLogEntry } from './egress-proxy.ts';
 
 const log = createLogger('egress-deny-monitor');

@@ -1,16 +1,9 @@
-import { isIPv6 } from 'node:net';
+import { isPort } from '../../permissions/rules/host-pattern.ts';
+import { canonicalHost } from '../../permissions/rules/network-rules.ts';
 
 export interface Destination {
   readonly host: string;
   readonly port: number;
-}
-
-/** One spelling for each host: lower case, addresses as numbers, without brackets. Nothing for what is none. */
-export function canonicalHost(text: string): string | undefined {
-  const name = text.replace(/^\[(.*)\]$/, '$1').replace(/\.$/, '');
-  if (name === '' || (!isIPv6(name) && /[\s/\\?#@:[\]%]/.test(name))) return undefined;
-  const url = URL.parse(`http://${isIPv6(name) ? `[${name}]` : name}/`);
-  return url?.hostname.replace(/^\[(.*)\]$/, '$1') || undefined;
 }
 
 /** "host:port", as a tunnel is asked for. */
@@ -20,8 +13,6 @@ export function parseAuthority(text: string): Destination | undefined {
   const host = at > 0 ? canonicalHost(text.slice(0, at)) : undefined;
   return host !== undefined && isPort(port) ? { host, port } : undefined;
 }
-
-export const isPort = (port: number): boolean => Number.isInteger(port) && port >= 1 && port <= 65_535;
 
 export const authorityOf = ({ host, port }: Destination): string =>
   `${host.includes(':') ? `[${host}]` : host}:${port}`;

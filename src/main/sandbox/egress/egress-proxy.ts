@@ -10,7 +10,9 @@ import type { Duplex } from 'node:stream';
 import { Emitter } from '../../../shared/event.ts';
 import { addressClass, type AddressClass } from '../../permissions/network/addresses.ts';
 import { resolveWithSystem } from '../../permissions/network/safe-fetch.ts';
-import { authorityOf, canonicalHost, type Destination, isPort, parseAuthority } from './destination.ts';
+import { isPort } from '../../permissions/rules/host-pattern.ts';
+import { canonicalHost } from '../../permissions/rules/network-rules.ts';
+import { authorityOf, type Destination, parseAuthority } from './destination.ts';
 
 // The only way from inside the sandbox to the network. Each connection names who makes it, and is decided before even the
 // name of its destination is looked up: a name alone can carry data out.
