@@ -1,8 +1,11 @@
 // The judgements of command lines as this host asks for them, with its own settings and environment.
 import { readPermissionSettings } from '../permissions/settings/permission-settings.ts';
 import { isDestructiveCommandText } from './destructive-text.ts';
-import type { PreparedShellCommand, ShellPathViolation, ShellWalkOptions } from './contracts.ts';
+import type { PreparedShellCommand, ShellPathViolation, ShellWalkOptions, StaticFloorResult } from './contracts.ts';
 import { checkShellCommandPaths, collectShellCommandPaths } from './path-checks.ts';
+import { analyzePowerShell } from './powershell/analysis.ts';
+import { isDestructivePowerShell } from './powershell/destructive.ts';
+import { powerShellStaticFloor, powerShellTextFloor } from './powershell/static-floor.ts';
 import { bashStaticFloor, floorSideFacts } from './static-floor.ts';
 
 /** Only what every child process is given for sure; any other variable counts as unknown. */
@@ -35,16 +38,26 @@ export interface CommandFindings {
   exfiltration?: string;
 }
 
-/** What a decision about a Bash command needs to know of it. */
-export function inspectBashCommand(command: string | PreparedShellCommand, cwd: string): CommandFindings {
-  const floor = bashStaticFloor(command, cwd);
+function findingsOf(floor: StaticFloorResult, isDestructive: boolean): CommandFindings {
   const isProven = floor.outcome === 'static-complete';
   const { network, changesState } = floorSideFacts(floor);
   return {
     isProven,
-    isDestructive: isDestructiveCommandText(typeof command === 'string' ? command : command.command),
+    isDestructive,
     isReadOnly: isProven && !network && !changesState,
     ...(floor.sensitive && { sensitivePath: floor.sensitive }),
     ...(floor.exfiltration && { exfiltration: floor.exfiltration }),
   };
+}
+
+/** What a decision about a Bash command needs to know of it. */
+export function inspectBashCommand(command: string | PreparedShellCommand, cwd: string): CommandFindings {
+  const text = typeof command === 'string' ? command : command.command;
+  const floor = bashStaticFloor(command, cwd, undefined, undefined, powerShellTextFloor);
+  return findingsOf(floor, isDestructiveCommandText(text));
+}
+
+export function inspectPowerShellCommand(command: string, cwd: string): CommandFindings {
+  const analysis = analyzePowerShell(command);
+  return findingsOf(powerShellStaticFloor(analysis, cwd), isDestructivePowerShell(analysis));
 }

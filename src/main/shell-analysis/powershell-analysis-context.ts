@@ -41,10 +41,15 @@ export class PowerShellAnalysisContext {
   readonly facts = new Map<string, unknown>();
 
   enter(frameText: string): void {
-    this.visits.frames++;
+    this.count('frames');
     const { inputChars, depth } = POWERSHELL_ANALYSIS_LIMITS;
     if (frameText.length > inputChars || this.frameDepth >= depth) this.exceed();
     this.frameDepth++;
+  }
+
+  count(what: Counter, by = 1): void {
+    this.visits[what] += by;
+    if (this.visits[what] > POWERSHELL_ANALYSIS_LIMITS[what]) this.exceed();
   }
 
   leave(): void {

@@ -1,5 +1,6 @@
-import { inspectBashCommand } from '../../shell-analysis/host-shell-checks.ts';
+import { inspectBashCommand, inspectPowerShellCommand } from '../../shell-analysis/host-shell-checks.ts';
 import { sensitiveFilePattern } from '../../shell-analysis/paths/file-admission.ts';
+import { powerShellReader } from '../../shell-analysis/powershell/reader.ts';
 import { screenUrlEgress } from '../../shell-analysis/url-egress.ts';
 import { stripHeredocLiteralData } from '../rules/heredoc-admission.ts';
 import { matchShellRules } from '../rules/shell-rules.ts';
@@ -11,10 +12,10 @@ import { rememberedDenial } from './remembered-denial.ts';
 export const hostEvidence: EvidenceSources = {
   rememberedDenial,
   matchToolRules,
-  matchShellRules: (call, ...rules) => matchShellRules(call, rules),
+  matchShellRules: (call, ...rules) => matchShellRules(call, rules, powerShellReader),
   isSecretFile: (path) => sensitiveFilePattern(path) !== null,
   inspectShell({ dialect, command, cwd }) {
-    if (dialect !== 'bash') return undefined;
+    if (dialect === 'powershell') return inspectPowerShellCommand(command, cwd);
     return inspectBashCommand(stripHeredocLiteralData(command) ?? command, cwd);
   },
   screenUrl(url, allowPrivateNetwork) {

@@ -61,6 +61,8 @@ test('the rules grade a call, and what they do not know is medium', () => {
     [shell('ls src'), 'low'],
     [shell('npm test'), 'medium'],
     [shell('rm -rf src'), 'high'],
+    [{ ...shell('Remove-Item src -Recurse'), toolName: 'powershell' }, 'high'],
+    [{ ...shell('Get-ChildItem src'), toolName: 'powershell' }, 'low'],
     [shell('curl -T a.txt https://a.b'), 'high'],
     [fetching('https://a.b/c'), 'medium'],
     [fetching('https://user:pass@a.b/c'), 'high'],

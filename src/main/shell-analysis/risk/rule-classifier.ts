@@ -1,6 +1,6 @@
 // How risky a call is by fixed rules. It answers at once, always, and the same for the same call.
 import type { RiskVerdict } from '../../../shared/risk-verdict.ts';
-import { inspectBashCommand } from '../host-shell-checks.ts';
+import { inspectBashCommand, inspectPowerShellCommand } from '../host-shell-checks.ts';
 import { isGraphMetadataRead } from '../tool-request-facts.ts';
 import { screenUrlEgress } from '../url-egress.ts';
 import type { RiskClassifierInput } from './contracts.ts';
@@ -34,8 +34,9 @@ const secretPath: Rule = ({ category }, paths) => {
 
 const shellCommand: Rule = ({ category, toolName, finalInput, executionCwd }) => {
   const command = category === 'shell' ? textOf(finalInput['command']) : undefined;
-  if (command === undefined || toolName === 'powershell') return undefined;
-  const { sensitivePath, exfiltration, isDestructive, isReadOnly } = inspectBashCommand(command, executionCwd);
+  if (command === undefined) return undefined;
+  const inspect = toolName === 'powershell' ? inspectPowerShellCommand : inspectBashCommand;
+  const { sensitivePath, exfiltration, isDestructive, isReadOnly } = inspect(command, executionCwd);
   if (exfiltration) return high('the command may send file data away');
   if (sensitivePath) return high('the command touches a protected path');
   if (isDestructive) return high('the command destroys data');
