@@ -308,11 +308,3 @@ async function removeFolder(what: string, path: string): Promise<void> {
     log.warn(`deleteSession: failed to remove ${what} ${path}: ${errorMessageOf(error)}`);
   }
 }
-
-/** Which of the stores knows the session. */
-export function memoryStoreForSession(stores: Iterable<SessionStore>, sessionId: string): SessionStoreName | undefined {
-  for (const store of stores) {
-    if (store.hasSessionTranscript(sessionId) || store.hasSessionMetadataFile(sessionId)) return store.name;
-  }
-  return undefined;
-}

@@ -10,7 +10,7 @@ import { emit } from '../../ipc/handle.ts';
 import { approvalSurfaces } from '../../permissions/approval/approval-surfaces.ts';
 import { PersonaPromptStore } from '../../prompts/persona-prompt-store.ts';
 import type { MemoryToolNeeds } from '../../memory/memory-tools.ts';
-import { memoryStoreForSession } from '../../sessions/session-store.ts';
+import { storeOfSession } from '../../sessions/store-of-session.ts';
 import type { AcquireSkillGeneration } from '../../skills/packaged-skills.ts';
 import { SkillApprovalsStore } from '../../skills/skill-approvals.ts';
 import { SkillOverlay } from '../../skills/skill-overlay.ts';
@@ -114,6 +114,8 @@ function memoryToolNeedsOf(context: BootstrapContext): MemoryToolNeeds | undefin
   if (!memoryManager || !memoryUsageLog || !notices) return undefined;
   const managers = [memoryManager, sideChatMemoryManager, subAgentMemoryManager];
   const stores = managers.flatMap((manager) => manager?.sessions ?? []);
-  const storeOfSession = (sessionId: string) => memoryStoreForSession(stores, sessionId);
-  return { memoryManager, memoryUsageLog, notices, storeOfSession };
+  return {
+    ...{ memoryManager, memoryUsageLog, notices },
+    storeOfSession: (sessionId) => storeOfSession(stores, sessionId)?.name,
+  };
 }
