@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { configTrust } from '../../src/main/home/config-trust-boot.ts';
 import { commitPosixConfigurationDirectory } from '../../src/main/home/configuration-commit.ts';
-import { storeMode } from '../../src/main/permissions/stored-mode.ts';
+import { permissionsFilePath, updatePermissionRulesFile } from '../../src/main/permissions/rules/user-rules-file.ts';
 import { type Reply, startModelServer } from '../model-server/model-server.ts';
 import { startQor } from './application.ts';
 
@@ -34,7 +34,9 @@ test('a change is asked for, made, looked at and taken back', async (t) => {
   commitPosixConfigurationDirectory(join(home, 'qor'), new Map([['settings.json', settings] as const]), manifest);
   // What can be taken back needs no question in this mode.
   process.env.QOR_HOME = join(home, 'qor');
-  await storeMode('default');
+  await updatePermissionRulesFile(permissionsFilePath(), (file) => {
+    file.mode = 'default';
+  });
 
   const qor = await startQor(t, { home });
   await qor.click('[data-testid=composer]');

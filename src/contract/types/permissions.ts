@@ -2,7 +2,7 @@ import type { ApprovalCard, ApprovalChoice, ApprovalResponse } from '../../share
 import type { PERMISSIONS } from '../../shared/ipc-channels.ts';
 import type { RiskLevel } from '../../shared/risk-verdict.ts';
 import type { CHANNELS } from '../channels.ts';
-import type { IpcResult } from '../ipc-result.ts';
+import type { IpcFailure, IpcResult } from '../ipc-result.ts';
 import type { GestureProof } from './chat.ts';
 
 // Channels of permissions, sandbox and approvals.
@@ -120,6 +120,22 @@ export interface ApprovalPolicyView {
   readonly adminReason?: string;
 }
 
+/** Whether a model looks at the calls that nothing else decides, and what counts when it fails. */
+export interface ReviewerChoice {
+  readonly mode: 'llm' | 'disabled';
+  readonly fallbackOnError: 'deny' | 'rule';
+}
+
+/** `persisted`: those that the user opened for good. */
+export type OpenFolders =
+  | { readonly ok: true; readonly verb: 'list'; readonly userAdditions: readonly string[] }
+  | {
+      readonly ok: true;
+      readonly verb: 'allow' | 'deny';
+      readonly persisted: readonly string[];
+      readonly warnings?: readonly string[];
+    };
+
 /** A change that holds for this run only says why in its notice. */
 type Changed = IpcResult<{ notice?: unknown }>;
 
@@ -172,9 +188,35 @@ declare module '../channel-map.ts' {
       args: [request: { patch: { requireExplicitApproval?: boolean }; intent: GestureProof }];
       answer: IpcResult<ApprovalPolicyView>;
     };
+    /** As behind "/permission reviewer". */
     [PERMISSIONS.reviewerDispatch]: {
       args: [request: { rawArgs: string; intent: GestureProof }];
-      answer: Changed;
+      answer: IpcResult<{ settings: ReviewerChoice; fault?: { readonly kind: string }; notice?: unknown }>;
+    };
+    /** As behind "/permission dir". */
+    [PERMISSIONS.dirDispatch]: {
+      args: [request: { rawArgs: string; intent: GestureProof }];
+      answer: OpenFolders | (IpcFailure & { warnings?: readonly string[]; requiresAcknowledgement?: true });
+    };
+    /** The newest first. */
+    [PERMISSIONS.auditShow]: {
+      args: [request: { last: number }];
+      answer: IpcResult<{
+        entries: readonly Readonly<Record<string, unknown>>[];
+        total: number;
+        summary: { readonly files: number; readonly bytes: number };
+      }>;
+    };
+    [PERMISSIONS.auditVerify]: {
+      args: [];
+      answer: IpcResult<{ intact: boolean; totalFiles: number; totalEntries: number; firstBrokenFile?: string }>;
+    };
+    [PERMISSIONS.hookTrustList]: {
+      args: [];
+      answer: IpcResult<{
+        active: readonly { readonly fileName: string }[];
+        disabled: readonly { readonly fileName: string }[];
+      }>;
     };
     [PERMISSIONS.sandboxCapability]: { args: []; answer: SandboxStatusReport };
     [PERMISSIONS.recentlyDeniedList]: { args: []; answer: IpcResult<{ entries: readonly unknown[] }> };

@@ -1,11 +1,12 @@
 import { hasHeadlessExecFlags } from '../../headless/exec-arguments.ts';
 import { type ApprovalServices, startApprovals } from '../../permissions/approval/approval-stage.ts';
+import { type PermissionCommandServices, permissionCommands } from '../../permissions/permission-slash-stage.ts';
 import { type PermissionServices, startPermissions } from '../../permissions/permission-stage.ts';
 import { noteChildSession } from '../../permissions/session-families.ts';
 import type { CompositionModule } from '../module.ts';
 
 declare module '../service-map.ts' {
-  interface ServiceMap extends ApprovalServices, PermissionServices {}
+  interface ServiceMap extends ApprovalServices, PermissionServices, PermissionCommandServices {}
 }
 
 export const permissions: CompositionModule = {
@@ -17,6 +18,7 @@ export const permissions: CompositionModule = {
     return {
       ...permissions,
       ...approvals,
+      ...permissionCommands(context, { ...permissions, ...approvals }),
       updateApprovalSurface(operation) {
         // Who asks through a conversation belongs to it, and loses with it what was allowed there.
         if (operation.kind === 'inherit' && operation.parentSessionId !== undefined) {

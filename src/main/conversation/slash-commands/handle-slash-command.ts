@@ -19,9 +19,8 @@ const COMMANDS: Readonly<Record<string, SlashCommandRun>> = {
   vendor: vendorCommand,
   compact: compactCommand,
   tools: toolsCommand,
-  permission: async ({ loop, args, callbacks }) =>
-    (await loop.deps.runPermissionCommand?.(args, 'user-keyboard', callbacks)) ??
-    t('be_conversationLoop.cmdPermissionUnavailable'),
+  permission: async ({ loop, args }) =>
+    (await loop.deps.runPermissionCommand?.(args, loop)) ?? t('be_conversationLoop.cmdPermissionUnavailable'),
   goal: goalCommand,
   help: () => t('be_conversationLoop.cmdHelp'),
 };

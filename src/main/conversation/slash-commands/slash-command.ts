@@ -12,7 +12,10 @@ declare module '../contracts.ts' {
     };
     sessionGoalStore?: Pick<SessionGoalStore, 'get' | 'set'>;
     /** Answers the text that the user sees. */
-    runPermissionCommand?: (args: string, inputOrigin: 'user-keyboard', callbacks: TurnCallbacks) => Promise<string>;
+    runPermissionCommand?: (
+      args: string,
+      conversation: Pick<ConversationLoop, 'addSessionAdditionalDirectory'>,
+    ) => Promise<string>;
     checkSubscriptionModel?: SubscriptionModelCheck;
   }
 }

@@ -1,7 +1,11 @@
 import type { AuditLogger } from '../../permissions/audit/audit-logger.ts';
 import type { ApprovalServices } from '../../permissions/approval/approval-stage.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
+import type { HookTrustOperations } from '../../permissions/permission-slash-hooks.ts';
+import type { ReviewerSettings } from '../../permissions/settings/reviewer-settings.ts';
+import type { WorkspaceRoots } from '../../workspace/workspace-roots.ts';
 import type { Ipc, IpcNeeds } from '../handle.ts';
+import type { ApprovalSentenceSelector } from './sentence-handler.ts';
 
 /** What the requests about permissions work with. */
 export interface PermissionsDomainContext
@@ -11,4 +15,9 @@ export interface PermissionsDomainContext
     Pick<ApprovalServices, 'approvalGate' | 'approvalPolicy'> {
   readonly permissionManager?: PermissionManager;
   readonly auditLogger?: AuditLogger;
+  readonly workspaceRoots?: WorkspaceRoots;
+  readonly rewireReviewerAgent?: (settings?: ReviewerSettings) => Promise<void>;
+  readonly hookTrust?: HookTrustOperations;
+  /** It changes with the reviewer. */
+  readonly getApprovalSentenceSelector?: () => ApprovalSentenceSelector | undefined;
 }

@@ -1,10 +1,14 @@
 import { registerConfigTrustIpc } from '../../home/config-trust-ipc.ts';
 import { registerApprovalHandlers } from './approval-handlers.ts';
+import { registerAuditHandlers } from './audit-handlers.ts';
+import { registerCommandHandlers } from './command-handlers.ts';
 import { registerModeHandlers } from './mode-handlers.ts';
 import type { PermissionsDomainContext } from './permissions-context.ts';
 import { registerPolicyHandlers } from './policy-handlers.ts';
 import { registerRecentlyDeniedHandlers } from './recently-denied-handlers.ts';
+import { registerRuleHandlers } from './rule-handlers.ts';
 import { suggestReviews } from './review-suggestions.ts';
+import { registerSentenceHandler } from './sentence-handler.ts';
 import { registerUserApprovalHandlers } from './user-approval-handlers.ts';
 
 export function registerPermissionsIpc(context: PermissionsDomainContext): void {
@@ -13,6 +17,10 @@ export function registerPermissionsIpc(context: PermissionsDomainContext): void 
   registerPolicyHandlers(context);
   registerUserApprovalHandlers(context);
   registerRecentlyDeniedHandlers(context);
+  registerRuleHandlers(context);
+  registerCommandHandlers(context);
+  registerAuditHandlers(context);
+  registerSentenceHandler(context);
   registerConfigTrustIpc(context);
   suggestReviews(context);
 }

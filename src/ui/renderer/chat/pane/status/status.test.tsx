@@ -83,7 +83,7 @@ const openPicker = async (answers: Parameters<typeof installFakeHost>[0]) => {
 test('a chosen mode takes its reviewer along', async () => {
   const { host, user } = await openPicker({
     [PERMISSIONS.setMode]: () => ({ ok: true }),
-    [PERMISSIONS.reviewerDispatch]: () => ({ ok: true }),
+    [PERMISSIONS.reviewerDispatch]: () => ({ ok: true, settings: { mode: 'llm', fallbackOnError: 'deny' } }),
   });
   await user.click(screen.getByTestId('permission-quick-picker-option:auto'));
   const [mode, reviewer] = [PERMISSIONS.setMode, PERMISSIONS.reviewerDispatch].map(

@@ -1,0 +1,50 @@
+import { readRecentAuditEntries, summarizeAuditDir, verifyAllAuditFiles } from './audit/audit-reader.ts';
+import type { PermissionAuditEntry, SealStore } from './audit/hmac-chain.ts';
+import type { CommandFailure } from './permission-slash-commands.ts';
+import type { PermissionAuditCommand } from './permission-slash-parser.ts';
+
+export interface AuditCommandContext {
+  readonly auditDir: string;
+  /** Null until the audit could be opened. */
+  readonly secret: string | null;
+  readonly sealStore: SealStore | null;
+}
+
+export type AuditCommandResult =
+  | {
+      readonly ok: true;
+      readonly verb: 'show';
+      /** Newest first. */
+      readonly entries: readonly PermissionAuditEntry[];
+      readonly total: number;
+      readonly summary: { readonly files: number; readonly bytes: number };
+    }
+  | {
+      readonly ok: true;
+      readonly verb: 'verify';
+      readonly intact: boolean;
+      readonly totalFiles: number;
+      readonly totalEntries: number;
+      readonly firstBrokenFile?: string;
+    }
+  | CommandFailure;
+
+export function dispatchPermissionAuditCommand(
+  { verb, last }: PermissionAuditCommand,
+  { auditDir, secret, sealStore }: AuditCommandContext,
+): AuditCommandResult {
+  if (verb === 'show') {
+    const entries = readRecentAuditEntries(auditDir, last);
+    return { ok: true, verb, entries, total: entries.length, summary: summarizeAuditDir(auditDir) };
+  }
+  if (secret === null) return { ok: false, error: 'audit-chain-not-initialized' };
+  const { intact, totalFiles, totalEntries, firstBrokenFile } = verifyAllAuditFiles(auditDir, secret, sealStore);
+  return {
+    ok: true,
+    verb,
+    intact,
+    totalFiles,
+    totalEntries,
+    ...(firstBrokenFile !== undefined && { firstBrokenFile }),
+  };
+}

@@ -1,0 +1,34 @@
+import type { BootstrapContext } from '../composition/service-map.ts';
+import type { ApprovalGate } from './approval/approval-gate.ts';
+import type { PermissionManager } from './permission-manager.ts';
+import type { CommandedConversation } from './permission-slash-answers.ts';
+import type { HookTrustOperations } from './permission-slash-hooks.ts';
+import type { ReviewerSettings } from './settings/reviewer-settings.ts';
+
+export interface PermissionCommandServices {
+  /** Answers what the user reads. Only for what they typed themselves. */
+  runPermissionCommand: (args: string, conversation: CommandedConversation) => Promise<string>;
+}
+
+/** Each is absent until its subsystem is there. */
+export interface LaterServices {
+  readonly hookTrust?: HookTrustOperations;
+  readonly rewireReviewerAgent?: (settings?: ReviewerSettings) => Promise<void>;
+}
+
+export function permissionCommands(
+  context: BootstrapContext,
+  services: { readonly permissionManager: PermissionManager; readonly approvalGate: ApprovalGate },
+): PermissionCommandServices {
+  return {
+    async runPermissionCommand(args, conversation) {
+      const { runPermissionCommand } = await import('./permission-slash-answers.ts');
+      const { workspaceLifecycleOf } = await import('./permission-slash-commands.ts');
+      const { auditLogger, workspaceRoots } = context;
+      const { hookTrust, rewireReviewerAgent } = context as LaterServices;
+      const workspace = workspaceRoots && workspaceLifecycleOf(workspaceRoots);
+      const needs = { ...services, auditLogger, workspace, hookTrust, rewireReviewer: rewireReviewerAgent };
+      return runPermissionCommand(args, conversation, needs);
+    },
+  };
+}
