@@ -64,12 +64,20 @@ ${TRIAL_WORDS.map(([word, effect]) => `| \`${word}\` | ${effect} |`).join('\n')}
 
 type Row = { role?: string; type?: string; content?: unknown; parts?: unknown; text?: unknown; output?: unknown };
 
-/** The rows of a request, whichever wire it came over. */
-const rowsOf = (body: Record<string, unknown>) => (body.messages ?? body.input ?? body.contents ?? []) as Row[];
+/** The rows of a request, whichever wire it came over, without those in which only the host speaks. */
+const rowsOf = (body: Record<string, unknown>) =>
+  ((body.messages ?? body.input ?? body.contents ?? []) as Row[]).filter(
+    (row) =>
+      !textOf(row.content ?? row.parts)
+        .trim()
+        .startsWith('<turn-context>'),
+  );
 
 function lastUserText(body: Record<string, unknown>): string {
   const user = rowsOf(body).findLast((row) => row.role === 'user');
-  return textOf(user?.content ?? user?.parts).trim();
+  return textOf(user?.content ?? user?.parts)
+    .replace(/<turn-context>.*/s, '')
+    .trim();
 }
 
 function lastToolResult(body: Record<string, unknown>): string | undefined {
