@@ -3,6 +3,7 @@ import { appearanceApiSurface } from './appearance-surface.ts';
 import { applicationSurface } from './application-surface.ts';
 import type { Channels } from './channels.ts';
 import { contentSurface } from './content-surface.ts';
+import { diagnosticsSurface } from './diagnostics-surface.ts';
 import { buildDocumentEngineApiSurface } from './document-engine-surface.ts';
 import { firstStepsSurface } from './first-steps-surface.ts';
 import { mcpApiSurface } from './mcp-api-surface.ts';
@@ -27,6 +28,7 @@ export const buildInternalApiSurface = (channels: Channels) => ({
   ...appearanceApiSurface(channels),
   ...applicationSurface(channels),
   ...contentSurface(channels),
+  ...diagnosticsSurface(channels),
   documentEngine: buildDocumentEngineApiSurface(channels),
   ...firstStepsSurface(channels),
   mcp: mcpApiSurface(channels),

@@ -7,4 +7,9 @@ export default {
   'chatPreviewRail.sideChat.unavailable': 'The side chat is not available in this window.',
   'chatPreviewRail.removeRootCleanupPending': 'Some of its traces are still being cleaned up.',
   'chatPreviewRail.fileErrorTooLarge': 'This file is too large to be previewed.',
+  'chatPreviewRail.launcher.review': 'Review changes',
+  'chatPreviewRail.launcher.browser': 'Web page',
+  'chatPreviewRail.launcher.file': 'File',
+  'chatPreviewRail.launcher.subagent': 'Sub-agent',
+  'chatPreviewRail.launcher.sideChat': 'Side chat',
 };

@@ -15,4 +15,6 @@ export default {
   'mainToolbar.statusNothing': 'All is well.',
   'mainToolbar.workBoard': 'Work board',
   'mainToolbar.memory': 'Memory',
+  'mainToolbar.projectHome': 'Project home',
+  'mainToolbar.toggleSidebar': 'Fold or open the sidebar',
 };

@@ -7,4 +7,6 @@ export default {
     'The sandbox is set up when Qor starts. Until then commands run as before.',
   'permissionsTab.sandboxRestartLater': 'Later',
   'permissionsTab.sandboxRestartNow': 'Restart now',
+  'permissionsTab.pageTitle': 'Permissions',
+  'permissionsTab.modeInChat': 'How much agents may do without asking is chosen below the composer.',
 };

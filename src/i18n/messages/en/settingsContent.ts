@@ -16,4 +16,5 @@ export default {
   'settingsContent.displayLevel.full': 'Everything',
   'settingsContent.autoCompact': 'Summarize long conversations',
   'settingsContent.autoCompactHint': 'Earlier messages are summarized before the model runs out of room.',
+  'settingsContent.tabAbout': 'About',
 };

@@ -7,4 +7,9 @@ export default {
   'chatPreviewRail.sideChat.unavailable': '이 창에서는 사이드 채팅을 사용할 수 없습니다.',
   'chatPreviewRail.removeRootCleanupPending': '남은 항목을 정리하는 중입니다.',
   'chatPreviewRail.fileErrorTooLarge': '파일이 너무 커서 미리 볼 수 없습니다.',
+  'chatPreviewRail.launcher.review': '변경 검토',
+  'chatPreviewRail.launcher.browser': '웹 페이지',
+  'chatPreviewRail.launcher.file': '파일',
+  'chatPreviewRail.launcher.subagent': '하위 에이전트',
+  'chatPreviewRail.launcher.sideChat': '사이드 채팅',
 };

@@ -15,4 +15,6 @@ export default {
   'mainToolbar.statusNothing': '알려 드릴 내용이 없습니다.',
   'mainToolbar.workBoard': '작업 보드',
   'mainToolbar.memory': '메모리',
+  'mainToolbar.projectHome': '프로젝트 홈',
+  'mainToolbar.toggleSidebar': '사이드바 접기 또는 열기',
 };

@@ -6,4 +6,6 @@ export default {
     '샌드박스는 Qor가 시작될 때 준비됩니다. 그때까지 명령은 이전처럼 실행됩니다.',
   'permissionsTab.sandboxRestartLater': '나중에',
   'permissionsTab.sandboxRestartNow': '지금 다시 시작',
+  'permissionsTab.pageTitle': '권한',
+  'permissionsTab.modeInChat': '에이전트가 묻지 않고 할 수 있는 범위는 입력창 아래에서 정합니다.',
 };

@@ -16,4 +16,5 @@ export default {
   'settingsContent.displayLevel.full': '모두',
   'settingsContent.autoCompact': '긴 대화 요약',
   'settingsContent.autoCompactHint': '모델의 공간이 부족해지기 전에 이전 메시지를 요약합니다.',
+  'settingsContent.tabAbout': '정보',
 };

@@ -1,0 +1,3 @@
+export default {
+  'sparkline.noData': 'Nothing yet',
+};

@@ -1,0 +1,3 @@
+export default {
+  'sparkline.noData': '아직 없음',
+};
