@@ -1,25 +1,28 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { buildHostShellChildEnv, buildSafeChildEnv, isSandboxWrapperEnvKey } from './child-environment.ts';
-import { resolveShell } from './shell-resolution.ts';
+import {
+  buildHostShellChildEnv,
+  buildSafeChildEnv,
+  buildSandboxedChildEnv,
+  captureSandboxEnvironmentBaseline,
+  isSandboxWrapperEnvKey,
+} from './child-environment.ts';
 
-test('keys of the host reach no child; its way to the network only those outside the sandbox', (context) => {
-  const own = { AWS_SECRET_ACCESS_KEY: 'k', https_proxy: 'http://proxy' };
+test('a child learns what it needs, and no key', (t) => {
   const before = { ...process.env };
-  Object.assign(process.env, own);
-  context.after(() => {
-    for (const name of Object.keys(own)) delete process.env[name];
-    Object.assign(process.env, before);
+  t.after(() => {
+    process.env = before;
   });
-  const safe = buildSafeChildEnv({ HOME: '/other' });
-  const host = buildHostShellChildEnv();
-  assert.deepEqual([safe['HOME'], safe['PATH']], ['/other', process.env.PATH]);
-  assert.deepEqual([safe['https_proxy'], host['https_proxy']], [undefined, 'http://proxy']);
-  assert.ok(!('AWS_SECRET_ACCESS_KEY' in host));
-  assert.ok(isSandboxWrapperEnvKey('No_Proxy') && !isSandboxWrapperEnvKey('HOME'));
-});
-
-test('the shell for commands is a Bash', () => {
-  assert.match(resolveShell('bash').cmd, /\/bash$/);
-  assert.equal(resolveShell('bash'), resolveShell('bash'));
+  process.env = { PATH: ':/usr/bin:bin:/bin', HOME: '/h', HTTP_PROXY: 'http://p', SOME_API_KEY: 'k' };
+  assert.deepEqual(buildSafeChildEnv({ A: '1' }), { PATH: '/usr/bin:/bin', HOME: '/h', A: '1' });
+  assert.deepEqual(buildHostShellChildEnv(), { PATH: '/usr/bin:/bin', HOME: '/h', HTTP_PROXY: 'http://p' });
+  const wrapper = { ...process.env, HTTPS_PROXY: 'http://sandbox', TMPDIR: '/t', SOME_API_KEY: 'other' };
+  assert.deepEqual(buildSandboxedChildEnv(wrapper, { TMPDIR: '/mine' }), {
+    PATH: '/usr/bin:/bin',
+    HOME: '/h',
+    HTTPS_PROXY: 'http://sandbox',
+    TMPDIR: '/t',
+  });
+  assert.equal(captureSandboxEnvironmentBaseline().HTTP_PROXY, 'http://p');
+  assert.deepEqual(['Http_Proxy', 'PATH'].map(isSandboxWrapperEnvKey), [true, false]);
 });

@@ -26,6 +26,7 @@ import {
   resolveShellOperandPath,
 } from './path-policy.ts';
 import { validateSandboxPath } from './paths/file-admission.ts';
+import { isVerifiedHostSkillScript } from './paths/skill-scripts.ts';
 import { findSensitiveTraversal, recursiveTraversalRefusal } from './recursive-traversal.ts';
 import { isAnalysisLimitError, ShellAnalysisError } from './shell-analysis-error.ts';
 import { analyzeShellSource } from './shell-parser.ts';
@@ -95,7 +96,7 @@ export function checkCanonicalOperandPath(
   if (native) return native;
   const pattern = match(target) ?? match(canonicalize(target));
   if (pattern) return sensitive(candidate, pattern, target);
-  if (effect === 'read' && !blockReadsOutsideWorkingDirectories) return null;
+  if (effect === 'read' && (!blockReadsOutsideWorkingDirectories || isVerifiedHostSkillScript(target))) return null;
   const { allowed, reason } = validateSandboxPath(target, root, extraDirectories);
   return allowed ? null : { kind: 'sandbox-boundary', reason: `Sandbox: ${reason}`, path: target, candidate };
 }

@@ -4,6 +4,7 @@ import { linkSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, wr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { powerShellStaticFloor } from './powershell/static-floor.ts';
 import { readOnlyGitArgv } from './read-only-git-arguments.ts';
 import { inspectReadOnlyRepository, isSafeGitConfigText } from './read-only-git-repository.ts';
 import {
@@ -49,6 +50,7 @@ test('known questions to a repository get the answers that git gives, whatever i
     const answer = execFileSync('sh', ['-c', found.command], { cwd, env: environment, encoding: 'utf8' });
     assert.equal(answer, git('-c', 'core.fsmonitor=false', ...plain.split(' ')), command);
     assert.equal(found.plan.resultRefusal?.(), undefined);
+    assert.ok('analysis' in found.parsed);
     assert.equal(bashStaticFloor(found.parsed, cwd).outcome, 'static-complete', command);
   }
 });
@@ -69,6 +71,17 @@ test('a proof holds for one command in one folder, as long as the repository sta
     BASH_ENV: '',
     ENV: '',
   });
+});
+
+test('PowerShell on Windows asks the same questions', () => {
+  const line = { command: 'git log -n 1', dialect: 'powershell', cwd } as const;
+  assert.equal(prepareVerifiedReadOnlyCommand(line, { platform: 'linux' }), undefined);
+  const found = lookupVerifiedShellCommand(prepareVerifiedReadOnlyCommand(line, { platform: 'win32' }), line)!;
+  assert.match(found.command, /^& '\/usr\/bin\/git' .* '--max-count=1' '--'$/);
+  assert.ok('syntax' in found.parsed);
+  assert.equal(powerShellStaticFloor(found.parsed, cwd).outcome, 'static-complete');
+  const more = { ...line, command: 'git log; git push' };
+  assert.equal(prepareVerifiedReadOnlyCommand(more, { platform: 'win32' }), undefined);
 });
 
 test('everything else goes the ordinary way', () => {

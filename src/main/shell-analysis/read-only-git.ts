@@ -11,6 +11,7 @@ import type { ChildEnvironment } from './child-environment.ts';
 import type { ShellCommandStatement } from './command-model.ts';
 import type { PreparedShellCommand } from './contracts.ts';
 import { SHELL_LITERAL_LIMITS } from './limits.ts';
+import { analyzePowerShell, type PowerShellAnalysis } from './powershell/analysis.ts';
 import { checkPowerShellArguments } from './powershell-invocation.ts';
 import { analyseShellCommand } from './prepared-command.ts';
 import { readOnlyGitArgv } from './read-only-git-arguments.ts';
@@ -41,7 +42,7 @@ export interface VerifiedCommandPlan {
 
 interface VerifiedCommand {
   readonly identity: VerifiedCommandRequest;
-  readonly parsed: PreparedShellCommand;
+  readonly parsed: PreparedShellCommand | PowerShellAnalysis;
   readonly plan: VerifiedCommandPlan;
 }
 
@@ -50,11 +51,24 @@ const commands = new WeakMap<VerifiedCommandToken, VerifiedCommand>();
 const CHANGED = 'The repository changed while git was reading it. Run the command again.';
 const GONE = 'Verified shell command is no longer available for this invocation';
 
-export function prepareVerifiedReadOnlyCommand(request: VerifiedCommandRequest): VerifiedCommandToken | undefined {
+export function prepareVerifiedReadOnlyCommand(
+  request: VerifiedCommandRequest,
+  { platform = process.platform }: { platform?: NodeJS.Platform } = {},
+): VerifiedCommandToken | undefined {
   const { command, dialect, cwd } = request;
-  // Where there is a PowerShell, its own parser says what a line does.
-  if (dialect !== 'bash' || command.length > SHELL_LITERAL_LIMITS.commandLength) return undefined;
+  if (command.length > SHELL_LITERAL_LIMITS.commandLength) return undefined;
   if (!/^[ \t]*(?:git|bash)(?:[ \t]|$)/.test(command)) return undefined;
+  if (dialect === 'powershell' && platform !== 'win32') return undefined;
+  const found = dialect === 'bash' ? planOfBash(command, cwd) : planOfPowerShell(command, cwd);
+  if (!found) return undefined;
+  const token: VerifiedCommandToken = Object.freeze({});
+  commands.set(token, { identity: Object.freeze({ ...request, cwd: resolve(cwd) }), ...found });
+  return token;
+}
+
+type Planned = Pick<VerifiedCommand, 'parsed' | 'plan'>;
+
+function planOfBash(command: string, cwd: string): Planned | undefined {
   const parsed = analyseShellCommand(command);
   const statement = onlyCommandOf(parsed);
   const argv = statement?.words.map((word) => wordStaticValue(word));
@@ -62,9 +76,16 @@ export function prepareVerifiedReadOnlyCommand(request: VerifiedCommandRequest):
   const plan = readOnlyCommandPlan(argv, cwd);
   if (!plan) return undefined;
   bindVerifiedArgvProof(statement, plan.proof);
-  const token: VerifiedCommandToken = Object.freeze({});
-  commands.set(token, { identity: Object.freeze({ ...request, cwd: resolve(cwd) }), parsed, plan });
-  return token;
+  return { parsed, plan };
+}
+
+function planOfPowerShell(command: string, cwd: string): Planned | undefined {
+  let plan: VerifiedCommandPlan | undefined;
+  const parsed = analyzePowerShell(command, (argv) => {
+    plan = argv.every((word) => word !== undefined) ? readOnlyCommandPlan(argv, cwd) : undefined;
+    return plan?.proof;
+  });
+  return plan && !parsed.analysisLimited ? { parsed, plan } : undefined;
 }
 
 function onlyCommandOf({ analysis }: PreparedShellCommand): ShellCommandStatement | undefined {
@@ -229,7 +250,12 @@ export function lookupVerifiedShellCommand(
   const isSame = identity?.command === command && identity.dialect === dialect && identity.cwd === resolve(cwd);
   if (!found || !plan || !isSame || plan.available?.() === false) return undefined;
   const { executable, args } = plan;
-  return { ...found, executable, command: [executable, ...args].map(shellQuote).join(' ') };
+  const words = [executable, ...args];
+  const text =
+    dialect === 'bash'
+      ? words.map(shellQuote).join(' ')
+      : `& ${words.map((word) => `'${word.replaceAll("'", "''")}'`).join(' ')}`;
+  return { ...found, executable, command: text };
 }
 
 export function verifiedReadOnlyCommandEnvironment(
