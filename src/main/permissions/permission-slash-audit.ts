@@ -10,38 +10,45 @@ export interface AuditCommandContext {
   readonly sealStore: SealStore | null;
 }
 
-export type AuditCommandResult =
-  | {
-      readonly ok: true;
-      readonly verb: 'show';
-      /** Newest first. */
-      readonly entries: readonly PermissionAuditEntry[];
-      readonly total: number;
-      readonly summary: { readonly files: number; readonly bytes: number };
-    }
-  | {
-      readonly ok: true;
-      readonly verb: 'verify';
-      readonly intact: boolean;
-      readonly totalFiles: number;
-      readonly totalEntries: number;
-      readonly firstBrokenFile?: string;
-    }
-  | CommandFailure;
+export interface ShownAudit {
+  readonly ok: true;
+  readonly verb: 'show';
+  /** Newest first. */
+  readonly entries: readonly PermissionAuditEntry[];
+  readonly total: number;
+  readonly summary: { readonly files: number; readonly bytes: number };
+}
 
-export function dispatchPermissionAuditCommand(
+export interface VerifiedAudit {
+  readonly ok: true;
+  readonly verb: 'verify';
+  readonly intact: boolean;
+  readonly totalFiles: number;
+  readonly totalEntries: number;
+  readonly firstBrokenFile?: string;
+}
+
+export const dispatchPermissionAuditCommand = (
   { verb, last }: PermissionAuditCommand,
-  { auditDir, secret, sealStore }: AuditCommandContext,
-): AuditCommandResult {
-  if (verb === 'show') {
-    const entries = readRecentAuditEntries(auditDir, last);
-    return { ok: true, verb, entries, total: entries.length, summary: summarizeAuditDir(auditDir) };
-  }
+  context: AuditCommandContext,
+): ShownAudit | VerifiedAudit | CommandFailure =>
+  verb === 'show' ? showPermissionAudit(last, context) : verifyPermissionAudit(context);
+
+export function showPermissionAudit(last: number, { auditDir }: Pick<AuditCommandContext, 'auditDir'>): ShownAudit {
+  const entries = readRecentAuditEntries(auditDir, last);
+  return { ok: true, verb: 'show', entries, total: entries.length, summary: summarizeAuditDir(auditDir) };
+}
+
+export function verifyPermissionAudit({
+  auditDir,
+  secret,
+  sealStore,
+}: AuditCommandContext): VerifiedAudit | CommandFailure {
   if (secret === null) return { ok: false, error: 'audit-chain-not-initialized' };
   const { intact, totalFiles, totalEntries, firstBrokenFile } = verifyAllAuditFiles(auditDir, secret, sealStore);
   return {
     ok: true,
-    verb,
+    verb: 'verify',
     intact,
     totalFiles,
     totalEntries,

@@ -5,19 +5,21 @@ export interface HookTrustItem {
   readonly fileName: string;
 }
 
+export interface HookTrustList {
+  readonly ok: true;
+  readonly verb: 'list';
+  readonly active: readonly HookTrustItem[];
+  readonly disabled: readonly HookTrustItem[];
+}
+
 export type HooksCommandResult =
-  | {
-      readonly ok: true;
-      readonly verb: 'list';
-      readonly active: readonly HookTrustItem[];
-      readonly disabled: readonly HookTrustItem[];
-    }
+  | HookTrustList
   | { readonly ok: true; readonly verb: 'accept' | 'disable' | 'reject' }
   | CommandFailure;
 
 /** Which scripts may run beside tool calls. */
 export interface HookTrustOperations {
-  listHookTrustState(): Promise<HooksCommandResult>;
+  listHookTrustState(): Promise<HookTrustList | CommandFailure>;
   acceptHookTrust(name: string): Promise<HooksCommandResult>;
   disableHookTrust(name: string): Promise<HooksCommandResult>;
   rejectHookTrust(name: string): Promise<HooksCommandResult>;
