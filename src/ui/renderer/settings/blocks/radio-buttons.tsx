@@ -35,7 +35,7 @@ export function RadioButtons<Value extends string | number>(props: RadioButtonsP
   const reached = enabled.find((option) => option.value === value) ?? enabled[0];
 
   const pressKey = (event: KeyboardEvent) => {
-    const buttons = [...group.current!.querySelectorAll<HTMLButtonElement>('button:enabled')];
+    const buttons = [...group.current!.querySelectorAll<HTMLButtonElement>('button:not([disabled])')];
     const at = buttons.indexOf(event.target as HTMLButtonElement);
     const step = STEPS[event.key];
     const to =
