@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { type ModelServerRequest, startModelServer } from '../../../test/model-server/model-server.ts';
 import { headlessHome, startHeadless } from '../headless/headless-process.fixture.ts';
@@ -25,3 +27,17 @@ for (const [tool, args, isError, result] of [
     assert.match(row.ownerDetail.result, result);
   });
 }
+
+test("the user's rules hold in the running program, and are shown there", async (t) => {
+  const server = await startModelServer({ script: () => ({ text: 'Done.' }) });
+  t.after(() => server.close());
+  const home = headlessHome(t);
+  home.setModel(server);
+  const rules = [{ pattern: 'agent_list', action: 'deny' }];
+  writeFileSync(join(home.home, 'permissions.json'), JSON.stringify({ version: 1, rules }), { mode: 0o600 });
+  const { stdout } = await startHeadless(home, ['--exec'], { input: '/permission rules list' }).ended;
+  assert.match(stdout, /- deny agent_list/);
+  await startHeadless(home, ['--exec'], { input: 'Go' }).ended;
+  const offered = JSON.stringify(server.requests.at(-1)?.body);
+  assert.deepEqual([offered.includes('"agent_status"'), offered.includes('"agent_list"')], [true, false]);
+});
