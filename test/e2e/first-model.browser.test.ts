@@ -17,14 +17,14 @@ test('a new user without any key connects to a model server, picks one of its mo
   await qor.click(id('composer-api-key-chip:settings'));
 
   await qor.click(`${id('connection-row:ollama')} button`);
-  await qor.waitFor(`document.activeElement.matches('${id('llm-address')}')`);
+  await qor.click(id('llm-address'));
   await qor.press('Control+a');
   await qor.type(server.baseUrl('openai-chat'));
   await qor.press('Enter');
   await qor.click(`${id('connection-row:ollama')} [role=option][data-value*=large]`);
   await qor.click(id('llm-start-chat'));
 
-  await qor.click(id('composer'));
+  await qor.waitFor(`document.activeElement.closest('${id(TEST_IDS.composer)}')`); // there is nothing left but to write
   await qor.type('Hello');
   await qor.press('Enter');
   await qor.waitFor(`document.querySelector('main')?.innerText.includes('Welcome.')`);

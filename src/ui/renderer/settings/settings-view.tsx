@@ -1,4 +1,5 @@
-import { Suspense, useMemo } from 'react';
+import { Suspense, useCallback, useMemo } from 'react';
+import type { SettingsTab } from '../../../shared/settings/settings-tabs.ts';
 import { useI18n } from '../i18n-provider.tsx';
 import { EmptyState } from '../kit/empty-state.tsx';
 import { ErrorBoundary } from '../kit/error-boundary.tsx';
@@ -16,8 +17,15 @@ import { useSettingsTab } from './use-settings-tab.ts';
 
 export default function SettingsView() {
   const { t } = useI18n();
-  const [tab, openTab] = useSettingsTab();
+  const [tab, showTab] = useSettingsTab();
   const { toast, notify, dismiss } = useSettingsToast();
+  const openTab = useCallback(
+    (next: SettingsTab) => {
+      dismiss(); // it is about the page that is left
+      showTab(next);
+    },
+    [dismiss, showTab],
+  );
   const notifySaved = useMemo<SettingsPage['notifySaved']>(
     () => (given) => notify({ severity: 'success', message: t('settingsContent.saved'), ...given }),
     [notify, t],

@@ -53,10 +53,6 @@ export function ConnectionItem(props: ConnectionItemProps) {
   const isBlocked = facts.storedKeys.has(keyNameOf(connection)) && !connection.apiConfigured;
   const pickModel = justConnected && !chosen && models.length > 0;
 
-  const toggle = () => {
-    if (!expanded && mayAskUnasked(connection)) void syncConnection(connection, false);
-    onToggle();
-  };
   return (
     <ConnectionRow
       rowId={connection.id}
@@ -85,7 +81,7 @@ export function ConnectionItem(props: ConnectionItemProps) {
         />
       }
       expanded={expanded}
-      onToggle={toggle}
+      onToggle={onToggle}
     >
       {connection.subscription && (
         <RadioButtons

@@ -9,15 +9,16 @@ import { PickSelect } from '../blocks/pick-select.tsx';
 import { SettingsSection } from '../blocks/section.tsx';
 import { useSettingsForm } from '../form/use-settings-orchestration.ts';
 import { useSettingsPage } from '../settings-page.ts';
+import { useGoToChat } from '../use-go-to-chat.ts';
 import { AnswerSection } from './answer-section.tsx';
 import { canRefresh } from './connection-parts.tsx';
 import { ConnectionItem } from './connection-item.tsx';
-import { isChatConnection, isListed } from './connections.ts';
+import { isChatConnection, isListed, type LlmConnection } from './connections.ts';
 import { ModelOptionFacts } from './model-option-facts.tsx';
 import { MoreModelSections } from './more-sections.tsx';
 import { buildModelPickerOptions, modelOptionValue } from './model-picker-options.ts';
 import { useChooseModel } from './use-choose-model.ts';
-import { type LlmTabData, useLlmTabSettings } from './use-llm-tab-settings.ts';
+import { type LlmTabData, mayAskUnasked, useLlmTabSettings } from './use-llm-tab-settings.ts';
 import { VendorSelect } from './vendor-select.tsx';
 
 export default function LlmTab() {
@@ -65,7 +66,7 @@ interface ChoiceProps {
 
 function ChatModelSection({ tab, chosen, onChoose }: ChoiceProps) {
   const { t } = useI18n();
-  const navigation = useWindowService('viewNavigation');
+  const goToChat = useGoToChat();
   const { connections, facts } = tab;
   const options = useMemo(() => buildModelPickerOptions({ connections, t, ...facts }), [connections, facts, t]);
   return (
@@ -90,12 +91,7 @@ function ChatModelSection({ tab, chosen, onChoose }: ChoiceProps) {
             search={{ placeholder: t('llmTab.modelSearchPlaceholder'), noResults: t('llmTab.modelNoResults') }}
           />
           {chosen && (
-            <Button
-              size="sm"
-              variant="outline"
-              data-testid="llm-start-chat"
-              onClick={() => navigation.handleViewSelect('home')}
-            >
+            <Button size="sm" variant="outline" data-testid="llm-start-chat" onClick={goToChat}>
               {t('llmTab.startChat')}
             </Button>
           )}
@@ -111,6 +107,10 @@ function ProvidersSection({ tab, chosen, onChoose }: ChoiceProps) {
   const [added, setAdded] = useState<readonly string[]>([]);
   const listed = tab.connections.filter((connection) => isListed(connection) || added.includes(connection.id));
   const others = tab.connections.filter((connection) => !listed.includes(connection));
+  const expand = (connection: LlmConnection | undefined) => {
+    if (connection && mayAskUnasked(connection)) void tab.syncConnection(connection, false);
+    setExpanded(connection?.id);
+  };
   return (
     <SettingsSection
       anchor="llm-providers"
@@ -125,7 +125,7 @@ function ProvidersSection({ tab, chosen, onChoose }: ChoiceProps) {
           placeholder={t('llmTab.moreProviders')}
           onValueChange={(id) => {
             setAdded([...added, id]);
-            setExpanded(id);
+            expand(tab.connections.find((connection) => connection.id === id));
           }}
         />
       }
@@ -137,7 +137,7 @@ function ProvidersSection({ tab, chosen, onChoose }: ChoiceProps) {
             {...{ tab, connection, chosen, onChoose }}
             keepsPlace={listed.some(canRefresh)}
             expanded={expanded === connection.id}
-            onToggle={() => setExpanded(expanded === connection.id ? undefined : connection.id)}
+            onToggle={() => expand(expanded === connection.id ? undefined : connection)}
           />
         ))}
       </div>

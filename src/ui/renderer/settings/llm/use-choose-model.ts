@@ -1,8 +1,8 @@
 import { useI18n } from '../../i18n-provider.tsx';
 import { formatIpcError } from '../../format-ipc-error.ts';
-import { useWindowService } from '../../shell/window-services.ts';
 import { isSubscriptionRuntimeId } from '../../../../shared/subscription-runtimes.ts';
 import { useSettingsPage } from '../settings-page.ts';
+import { useGoToChat } from '../use-go-to-chat.ts';
 import { parseModelOptionValue } from './model-picker-options.ts';
 import type { LlmTabData } from './use-llm-tab-settings.ts';
 
@@ -10,7 +10,7 @@ import type { LlmTabData } from './use-llm-tab-settings.ts';
 export function useChooseModel({ api, connections, facts }: LlmTabData): (value: string) => void {
   const { t } = useI18n();
   const { form, notify, notifySaved } = useSettingsPage();
-  const navigation = useWindowService('viewNavigation');
+  const goToChat = useGoToChat();
 
   const choose = async (value: string): Promise<void> => {
     const { providerId, model } = parseModelOptionValue(value);
@@ -30,7 +30,7 @@ export function useChooseModel({ api, connections, facts }: LlmTabData): (value:
     }
     notifySaved({
       message: t('llmTab.modelChosen', { model: model || providerId }),
-      action: { label: t('llmTab.startChat'), run: () => navigation.handleViewSelect('home') },
+      action: { label: t('llmTab.startChat'), run: goToChat },
     });
   };
   return (value) => {
