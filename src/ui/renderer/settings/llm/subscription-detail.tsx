@@ -29,7 +29,13 @@ export function SignInMethodChoice({ planName: plan, value, onChange, disabled }
       <legend className="pb-1.5 font-medium">{t('subscriptionProvidersSection.methodQuestion')}</legend>
       {methods.map(([method, label]) => (
         <label key={method} className="flex items-baseline gap-2">
-          <input type="radio" name={name} checked={value === method} onChange={() => onChange(method)} />
+          <input
+            type="radio"
+            className="accent-primary"
+            name={name}
+            checked={value === method}
+            onChange={() => onChange(method)}
+          />
           <span>
             {label}
             <span className="block text-meta text-muted-foreground">{t('modelBilling.subscription', { plan })}</span>
