@@ -17,6 +17,7 @@ import { activeSurface, remoteWorkSurface } from './remote-work-surface.ts';
 import { routinesSurface } from './routines-surface.ts';
 import { sessionWorkSurface } from './session-work-surface.ts';
 import { sideChatSurface } from './side-chat-surface.ts';
+import { buildTerminalApiSurface } from './terminal-api-surface.ts';
 
 /**
  * What the application's own pages may ask beyond the chat. One file for each surface, one line here: spread in when its
@@ -42,4 +43,5 @@ export const buildInternalApiSurface = (channels: Channels) => ({
   ...routinesSurface(channels),
   ...sessionWorkSurface(channels),
   sideChat: sideChatSurface(channels),
+  terminal: buildTerminalApiSurface(channels),
 });

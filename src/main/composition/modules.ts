@@ -10,6 +10,7 @@ import { homeNotices } from './slots/home-notices.ts';
 import { privacySwitch } from './slots/privacy-switch.ts';
 import { sandbox } from './slots/sandbox.ts';
 import { permissions } from './slots/permissions.ts';
+import { terminals } from './slots/terminals.ts';
 import { revocations } from './slots/revocations.ts';
 import { routinesStore } from './slots/routines-store.ts';
 import { pluginRuntime } from './slots/plugin-runtime.ts';
@@ -44,6 +45,7 @@ export const modules: readonly CompositionModule[] = [
   privacySwitch,
   sandbox,
   permissions,
+  terminals,
   revocations,
   routinesStore,
   pluginRuntime,

@@ -20,6 +20,7 @@ import { registerSideChatIpc } from './side-chat/register-side-chat-ipc.ts';
 import { registerSkillsIpc } from './skills/register-skills-ipc.ts';
 import { registerStarredIpc } from './starred/register-starred-ipc.ts';
 import { registerTelemetryIpc } from './telemetry/register-telemetry-ipc.ts';
+import { registerTerminalIpc } from './terminal/register-terminal-ipc.ts';
 import { registerUpdateIpc } from './update/register-update-ipc.ts';
 import { registerNativeMenuIpc } from './ui-menus/register-native-menu-ipc.ts';
 import { registerWindowIpc } from './window/register-window-ipc.ts';
@@ -80,7 +81,7 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   workspace: registerWorkspaceIpc,
   nativeMenus: registerNativeMenuIpc,
   attach: registerAttachIpc,
-  terminal: notBuiltYet,
+  terminal: registerTerminalIpc,
   browser: notBuiltYet,
   browserWorkspace: notBuiltYet,
   surface: notBuiltYet,
