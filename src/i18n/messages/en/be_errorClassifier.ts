@@ -5,5 +5,6 @@ export default {
   'be_errorClassifier.modelNotFound':
     'The provider does not know this model. Choose another one in the model settings.',
   'be_errorClassifier.networkError': 'The model could not be reached. Check the connection and the provider’s address.',
+  'be_errorClassifier.answerBrokeOff': 'The connection to the model was lost in the middle of its answer.',
   'be_errorClassifier.unknownError': 'The model call failed: {raw}',
 };

@@ -1,0 +1,16 @@
+export default {
+  'terminalPane.host': '이 컴퓨터',
+  'terminalPane.hostAbout': '사용자 계정으로 실행되며 계정의 모든 권한을 가집니다.',
+  'terminalPane.gone': '닫힌 터미널입니다.',
+  'terminalPane.ended': '셸이 종료되었습니다(종료 코드 {code}).',
+  'terminalPane.refused': '터미널을 시작할 수 없습니다: {reason}',
+  'terminalPane.startAgain': '다시 시작',
+  'terminalPane.close': '닫기',
+  'terminalPane.agentTypes': '에이전트가 곧 입력할 명령: {command}',
+  'terminalPane.agentRuns': '에이전트가 실행 중인 명령: {command}',
+  'terminalPane.takeOver': '직접 제어',
+  'terminalPane.stop': '중지',
+  'terminalPane.takenOver': '직접 제어하고 있습니다. 터미널을 돌려주기 전에는 에이전트가 입력할 수 없습니다.',
+  'terminalPane.handBackNeedsPrompt': '먼저 입력 중인 줄을 실행하거나 지우고 프롬프트를 기다린 다음 돌려주세요.',
+  'terminalPane.handBack': '돌려주기',
+};

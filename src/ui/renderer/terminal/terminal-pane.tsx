@@ -1,0 +1,97 @@
+import { useEffect } from 'react';
+import { isPathWithin } from '../../../shared/path-within.ts';
+import { useI18n } from '../i18n-provider.tsx';
+import { Button } from '../kit/button.tsx';
+import { EmptyState } from '../kit/empty-state.tsx';
+import { Icon } from '../kit/icon.tsx';
+import { type MainSurface, useMainSurfaces } from '../shell/main-surfaces.ts';
+import { PaneFrame } from '../shell/pane-frame.tsx';
+import { PtyTerminalMountGuard } from '../shell/pty-terminal-mount-guard.tsx';
+import type { MainViewProps } from '../shell/slots.ts';
+import { useWindowService } from '../shell/window-services.ts';
+import { TerminalChangesView } from '../terminal-review/terminal-changes-view.tsx';
+import { useTerminalFileReview } from '../terminal-review/terminal-file-reviews.ts';
+import { TerminalPaneHeader } from '../terminal-review/terminal-pane-header.tsx';
+import { TerminalReviewBadge } from '../terminal-review/terminal-review-badge.tsx';
+import { PtyTerminalView } from './pty-terminal-view.tsx';
+
+/** A terminal of the user in a pane. */
+export default function TerminalPane({ surface: tabId, ...props }: MainViewProps) {
+  const { t } = useI18n();
+  const surface = useMainSurfaces().find((open) => open.tabId === tabId);
+  if (surface) return <OpenTerminal key={tabId} surface={surface} {...props} />;
+  return (
+    <PaneFrame title={t('sidebar.view.terminal')} icon="terminal">
+      <EmptyState title={t('terminalPane.gone')} />
+    </PaneFrame>
+  );
+}
+
+function OpenTerminal({ surface, paneId, focused }: { surface: MainSurface } & Omit<MainViewProps, 'surface'>) {
+  const { t } = useI18n();
+  const commands = useWindowService('surfaceCommands');
+  const surfaces = useWindowService('mainSurfaces');
+  const { tabId, ordinal, cwd, projectRoot } = surface;
+  const title = `${t('sidebar.view.terminal')} ${ordinal}`;
+  const reviews = useWindowService('terminalFileReviews');
+  const { snapshot, reveal } = useTerminalFileReview(tabId) ?? {};
+  const place = snapshot?.cwd ?? cwd ?? projectRoot;
+  const showChanges = reveal !== undefined && reveal !== null;
+  const close = () => commands.close(tabId);
+  // The next start of the application begins where the user was, as long as that is in the project.
+  useEffect(() => {
+    if (isPathWithin(projectRoot, place)) surfaces.setCwd(tabId, place);
+  }, [surfaces, tabId, projectRoot, place]);
+  return (
+    <PaneFrame
+      title={title}
+      icon="terminal"
+      meta={
+        <TerminalPaneHeader
+          access={{ chip: t('terminalPane.host'), about: [t('terminalPane.hostAbout')] }}
+          inline={{ cwd: place }}
+          blockActions={<TerminalReviewBadge tabId={tabId} />}
+        />
+      }
+      actions={
+        <Button
+          variant="ghost"
+          className="size-7 px-0! text-muted-foreground hover:text-foreground"
+          data-testid="terminal-end"
+          aria-label={t('sidebar.closeTerminalEnding')}
+          title={t('sidebar.closeTerminalEnding')}
+          onClick={close}
+        >
+          <Icon name="delete" />
+        </Button>
+      }
+    >
+      <PtyTerminalMountGuard tabId={tabId} location={`pane:${paneId}`}>
+        {(purpose) => (
+          <PtyTerminalView
+            {...{ tabId, purpose, projectRoot }}
+            label={title}
+            cwd={cwd ?? projectRoot}
+            focused={focused && !showChanges}
+            onClose={close}
+          />
+        )}
+      </PtyTerminalMountGuard>
+      {showChanges && (
+        <div className="absolute inset-0 z-10 flex flex-col bg-background">
+          <Button
+            size="sm"
+            variant="ghost"
+            className="m-1 self-start px-2!"
+            data-testid="terminal-changes-back"
+            onClick={() => reviews.update(tabId, { reveal: null })}
+          >
+            <Icon name="arrowLeft" />
+            {t('terminalFileReview.backToTerminal')}
+          </Button>
+          <TerminalChangesView tabId={tabId} visible />
+        </div>
+      )}
+    </PaneFrame>
+  );
+}

@@ -1,0 +1,88 @@
+import { Emitter } from '../../../shared/event.ts';
+import type { TerminalBridge } from './terminal-connection.ts';
+
+export interface TerminalStates {
+  exited: ReadonlySet<string>;
+  /** Something rang for the user while they looked elsewhere. */
+  attention: ReadonlySet<string>;
+}
+
+declare module '../shell/window-services.ts' {
+  interface WindowServices {
+    terminalTabs: TerminalTabs;
+    /** The same store, as the sidebar knows it. */
+    terminalStates: TerminalTabs;
+  }
+}
+
+interface TabsNeeds {
+  api: Pick<TerminalBridge, 'onExit' | 'kill'>;
+  isOpen: (tabId: string) => boolean;
+}
+
+// What the window knows of its terminals beside their views. A shell ends when its tab has left the window for good.
+export class TerminalTabs {
+  readonly #needs: TabsNeeds;
+  readonly #changed = new Emitter<void>();
+  readonly #started = new Set<string>();
+  #watched: string | undefined;
+  #states: TerminalStates = { exited: new Set(), attention: new Set() };
+  #isLooking = false;
+
+  constructor(needs: TabsNeeds) {
+    this.#needs = needs;
+    needs.api.onExit(({ tabId }) => {
+      if (this.#started.has(tabId)) this.#change('exited', tabId, true);
+    });
+  }
+
+  readonly subscribe = this.#changed.event;
+  readonly getSnapshot = (): TerminalStates => this.#states;
+
+  noteStarted = (tabId: string): void => {
+    this.#started.add(tabId);
+    this.#change('exited', tabId, false);
+  };
+
+  noteBell = (tabId: string): void => {
+    if (this.#watched !== tabId) this.#change('attention', tabId, true);
+  };
+
+  /** The user works in the terminal, until the answer is called. */
+  watch = (tabId: string, isWatched: boolean): (() => void) | undefined => {
+    if (!isWatched) return undefined;
+    this.#watched = tabId;
+    this.#change('attention', tabId, false);
+    return () => {
+      if (this.#watched === tabId) this.#watched = undefined;
+    };
+  };
+
+  /** A tab that moves is for a moment nowhere: only those count that are still gone once the move is over. */
+  endClosed = (): void => {
+    if (this.#isLooking) return;
+    this.#isLooking = true;
+    setTimeout(() => {
+      this.#isLooking = false;
+      for (const tabId of [...this.#started]) if (!this.#needs.isOpen(tabId)) this.#end(tabId);
+    }, 0);
+  };
+
+  #end(tabId: string): void {
+    this.#started.delete(tabId);
+    this.#change('exited', tabId, false);
+    this.#change('attention', tabId, false);
+    this.#needs.api.kill(tabId).catch((error: unknown) => {
+      console.warn('[qor] a terminal could not be ended:', error);
+    });
+  }
+
+  #change(name: keyof TerminalStates, tabId: string, isIn: boolean): void {
+    if (this.#states[name].has(tabId) === isIn) return;
+    const tabs = new Set(this.#states[name]);
+    if (isIn) tabs.add(tabId);
+    else tabs.delete(tabId);
+    this.#states = { ...this.#states, [name]: tabs };
+    this.#changed.fire();
+  }
+}

@@ -1,0 +1,27 @@
+import { lazy } from 'react';
+import { defineSlots } from '../shell/slot-lists.ts';
+import type { WindowServices } from '../shell/window-services.ts';
+import { isTabOpen } from './open-tabs.ts';
+import { TerminalTabs } from './terminal-tabs.ts';
+
+function createTerminalTabs(services: WindowServices): Partial<WindowServices> {
+  const { api, mainSurfaces, sideTabSinks } = services;
+  const tabs = new TerminalTabs({ api: api.terminal, isOpen: isTabOpen(services) });
+  mainSurfaces.subscribe(tabs.endClosed);
+  sideTabSinks.onChanged(tabs.endClosed);
+  return { terminalTabs: tabs, terminalStates: tabs };
+}
+
+export default defineSlots({
+  services: [{ key: 'terminal-tabs', order: 30, create: createTerminalTabs }],
+  mainViews: [
+    {
+      key: 'terminal',
+      order: 90,
+      titleKey: 'sidebar.view.terminal',
+      icon: 'terminal',
+      ownFrame: true,
+      view: lazy(() => import('./terminal-pane.tsx')),
+    },
+  ],
+});
