@@ -131,6 +131,8 @@ test('an oversized result keeps its text and loses its mark when it no longer is
   const marked = markOversizedToolResult(result('a'.repeat(20_000))) as ToolResultMessage;
   assert.equal(marked.content.length, 20_000);
   assert.equal(marked.meta?.truncated?.originalBytes, 20_000);
+  const skill = markOversizedToolResult(result('a'.repeat(20_000), { toolName: 'skill_load' })) as ToolResultMessage;
+  assert.equal(skill.meta?.truncated, undefined, 'half of the instructions would be worse than none');
   const short = markOversizedToolResult({ ...marked, content: 'a' }, { recompute: true }) as ToolResultMessage;
   assert.equal(short.meta?.truncated, undefined);
   const lost = markOversizedToolResult(result('a', { meta: { outputArtifact: { ...capture, version: 2 } as never } }));

@@ -10,7 +10,7 @@ const STUB_WORTH_CHARS = 200;
 
 /** Read back piece by piece on purpose; a stub of such a piece would send the model in circles. */
 const READING_TOOL = 'read_tool_result_chunk';
-/** Instructions that the model still follows long after they were loaded. */
+/** Instructions that the model still follows long after they were loaded, and not only their head and tail. */
 const SKILL_TOOL = 'skill_load';
 
 export interface StaleTruncationOptions {
@@ -35,7 +35,8 @@ export function markOversizedToolResult(row: ChatMessage, options: { recompute?:
   const checked = withCheckedCapture(row);
   if (checked.meta?.truncated && !options.recompute) return checked;
 
-  const { truncated } = checked.toolName === READING_TOOL ? {} : trimOversizedToolResult(checked.content);
+  const isWhole = checked.toolName === READING_TOOL || checked.toolName === SKILL_TOOL;
+  const { truncated } = isWhole ? {} : trimOversizedToolResult(checked.content);
   const { truncated: hadMark, serializedStub: hadStub, ...meta } = checked.meta ?? {};
   if (truncated) return { ...checked, meta: { ...meta, truncated } };
   return options.recompute && (hadMark || hadStub) ? { ...checked, meta } : checked;
