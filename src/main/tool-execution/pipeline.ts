@@ -9,7 +9,14 @@ import type { PermissionContext, ToolExecutionResult, ToolRecord, ToolUseResult 
 import { answerCancelled, answerExecuted, answerRefused, type CallEnd } from './finish-call.ts';
 import { currentToolInvocation } from './invocation-context.ts';
 import type { GenerationLease } from './ports.ts';
-import { checkInput, deriveFacts, limitRate, runInProcessHooks, runScriptPreHooks } from './prepare-call.ts';
+import {
+  checkInput,
+  deriveFacts,
+  limitRate,
+  placeShellInput,
+  runInProcessHooks,
+  runScriptPreHooks,
+} from './prepare-call.ts';
 import { trustLevelOf } from './rate-limiter.ts';
 import { finishResume, passResumeGates } from './sealed-resume.ts';
 import { CallRefusal, type CallRequest, type CallServices, ToolCall } from './tool-call.ts';
@@ -21,6 +28,7 @@ const STEPS: readonly ((call: ToolCall) => void | Promise<void>)[] = [
   checkInput,
   limitRate,
   runInProcessHooks,
+  placeShellInput,
   deriveFacts,
   runScriptPreHooks,
   decideCall,

@@ -191,6 +191,8 @@ export interface PreparedShellCall {
 export interface ShellCalls {
   /** Tells the tools whose calls run as a command of the host. */
   isShellTool(tool: ToolRecord): boolean;
+  /** The input with the folder in which it will run, where that is another one than the call's. */
+  placeInput?(input: ToolInput, place: { readonly sessionId: string | undefined; readonly cwd: string }): ToolInput;
   prepare(request: ShellCallRequest): Promise<PreparedShellCall>;
 }
 

@@ -41,6 +41,13 @@ export async function runInProcessHooks(call: ToolCall): Promise<void> {
   checkInput(call);
 }
 
+/** A command runs where the last one of its conversation ended. It is judged and shown with that folder. */
+export function placeShellInput(call: ToolCall): void {
+  const { tool, input, cwd, sessionId, services } = call;
+  const { shellCalls } = services;
+  if (shellCalls?.isShellTool(tool)) call.input = shellCalls.placeInput?.(input, { sessionId, cwd }) ?? input;
+}
+
 export async function deriveFacts(call: ToolCall): Promise<void> {
   const { tool, input, cwd, services, sessionId, signal, meta } = call;
   await withInputErrors(call, async () => {

@@ -69,6 +69,7 @@ export interface ShellMachinery {
   unresolvedKind(command: string, cwd: string): string | undefined;
   /** The last look at a command: patterns that are never run. */
   validate(toolName: string, input: ToolInput, cwd: string): Verdict;
+  placeInput?: ShellCalls['placeInput'];
   /** The folder of a command that the sandbox itself stopped, if the result shows that it did. */
   blockedFolder?(metadata: Record<string, unknown> | undefined, command: string): string | undefined;
 }
@@ -78,6 +79,7 @@ const SHELL_TOOLS = new Set(['bash', 'powershell']);
 export function createShellCalls(machinery: ShellMachinery): ShellCalls {
   return {
     isShellTool: ({ name, source }: ToolRecord) => source === 'builtin' && SHELL_TOOLS.has(name),
+    placeInput: (input, place) => machinery.placeInput?.(input, place) ?? input,
     prepare: async (request) => prepare(request, machinery),
   };
 }

@@ -9,6 +9,8 @@ import { createMemoryTools, type MemoryToolNeeds } from '../memory/memory-tools.
 import type { SettingsService } from '../settings/settings-service.ts';
 import type { ToolRegistry } from '../tool-execution/tool-registry.ts';
 import type { AcquireSkillGeneration } from '../skills/packaged-skills.ts';
+import { BashTool } from '../shell/bash-tool.ts';
+import { createBashKillTool, createBashOutputTool } from '../shell/background-tools.ts';
 import type { SkillApprovalsStore } from '../skills/skill-approvals.ts';
 import type { SkillLoadNeeds } from '../skills/skill-load.ts';
 import type { SkillOverlay } from '../skills/skill-overlay.ts';
@@ -56,6 +58,7 @@ type Rows = (deps: BuiltinToolDeps, settingsService: SettingsService) => readonl
 
 /** In the order in which a model is offered them. */
 const BUILTIN_TOOLS: readonly Rows[] = [
+  () => [new BashTool(), createBashOutputTool(), createBashKillTool()],
   ({ networkFetch, singleHopNetworkFetch }, settingsService) => [
     createWebSearchTool(settingsService, networkFetch),
     webFetchTool(singleHopNetworkFetch),

@@ -1,11 +1,15 @@
+import { type ShellServices, startShells } from '../../shell/shell-stage.ts';
 import { startToolExecution, type ToolExecutionServices } from '../../tool-execution/executor-stage.ts';
 import type { CompositionModule } from '../module.ts';
 
 declare module '../service-map.ts' {
-  interface ServiceMap extends ToolExecutionServices {}
+  interface ServiceMap extends ToolExecutionServices, ShellServices {}
 }
 
 export const hooksGrants: CompositionModule = {
   name: 'hooks-grants',
-  boot: (context) => startToolExecution(context),
+  async boot(context) {
+    const execution = startToolExecution(context);
+    return { ...execution, ...(await startShells(context, execution.toolExecutionParts)) };
+  },
 };

@@ -3,6 +3,7 @@ import type { ApprovalServices } from '../../permissions/approval/approval-stage
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
 import type { HookTrustOperations } from '../../permissions/permission-slash-hooks.ts';
 import type { ReviewerSettings } from '../../permissions/settings/reviewer-settings.ts';
+import type { SettingsService } from '../../settings/settings-service.ts';
 import type { WorkspaceRoots } from '../../workspace/workspace-roots.ts';
 import type { Ipc, IpcNeeds } from '../handle.ts';
 import type { ApprovalSentenceSelector } from './sentence-handler.ts';
@@ -15,6 +16,7 @@ export interface PermissionsDomainContext
     Pick<ApprovalServices, 'approvalGate' | 'approvalPolicy'> {
   readonly permissionManager?: PermissionManager;
   readonly auditLogger?: AuditLogger;
+  readonly settingsService?: Pick<SettingsService, 'get'>;
   readonly workspaceRoots?: WorkspaceRoots;
   readonly rewireReviewerAgent?: (settings?: ReviewerSettings) => Promise<void>;
   readonly hookTrust?: HookTrustOperations;

@@ -7,6 +7,7 @@ import type { PermissionsDomainContext } from './permissions-context.ts';
 import { registerPolicyHandlers } from './policy-handlers.ts';
 import { registerRecentlyDeniedHandlers } from './recently-denied-handlers.ts';
 import { registerRuleHandlers } from './rule-handlers.ts';
+import { registerSandboxHandlers } from './sandbox-handlers.ts';
 import { suggestReviews } from './review-suggestions.ts';
 import { registerSentenceHandler } from './sentence-handler.ts';
 import { registerUserApprovalHandlers } from './user-approval-handlers.ts';
@@ -22,5 +23,6 @@ export function registerPermissionsIpc(context: PermissionsDomainContext): void 
   registerAuditHandlers(context);
   registerSentenceHandler(context);
   registerConfigTrustIpc(context);
+  registerSandboxHandlers(context);
   suggestReviews(context);
 }

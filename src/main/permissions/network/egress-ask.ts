@@ -20,7 +20,12 @@ import {
   provisional,
 } from './egress-decision.ts';
 import { type EgressGrantStore, egressGrantStore, grantSubject, type GrantSubject } from './egress-grant-store.ts';
-import { egressInvocationAbortSignal, egressInvocationOwner, type EgressOwner } from './egress-invocations.ts';
+import {
+  egressInvocationAbortSignal,
+  egressInvocationOwner,
+  type EgressOwner,
+  pauseEgressInvocationClock,
+} from './egress-invocations.ts';
 import { createApprovalGateEgressRequester, type EgressAskRequest, type EgressRequester } from './egress-requester.ts';
 import { createShellNetworkPermissionEvaluator, type EvaluateShellPermission } from './shell-network-permission.ts';
 import { egressAllowlistMatches, workerEgressAllowedDomains } from './worker-allowlists.ts';
@@ -147,10 +152,10 @@ export function createEgressAskCallback(needs: EgressAskNeeds): EgressAskCallbac
     const isTerminal = request.origin === 'terminal';
     const late = isTerminal ? AbortSignal.timeout(needs.terminalApprovalMs ?? TERMINAL_APPROVAL_MS) : undefined;
     const signals = [late, request.abortSignal].filter((signal) => signal !== undefined);
-    const answer = await needs.requester()({
-      ...request,
-      ...(signals.length > 0 && { abortSignal: AbortSignal.any(signals) }),
-    });
+    const resumeClock = pauseEgressInvocationClock(connection.token);
+    const answer = await needs
+      .requester()({ ...request, ...(signals.length > 0 && { abortSignal: AbortSignal.any(signals) }) })
+      .finally(resumeClock);
     if (!answer.allow) return deny('user', late?.aborted ? EGRESS_DENY_REASONS.terminalTimeout : answer.reason);
     const { subject, destination, network } = connection;
     if (answer.scope !== 'once') await needs.grants().record(subject, destination, network, answer.scope);

@@ -40,7 +40,13 @@ export interface ReleasedInvocation {
 
 const TOKEN_BYTES = 16;
 
-const live = new Map<string, { owner: EgressOwner; abortSignal: AbortSignal | undefined }>();
+export interface EgressInvocationOptions {
+  readonly abortSignal?: AbortSignal;
+  /** Stops the clock of the process while somebody is asked about one of its connections. Answers how it goes on. */
+  readonly pauseClock?: () => () => void;
+}
+
+const live = new Map<string, EgressInvocationOptions & { readonly owner: EgressOwner }>();
 const released = new Emitter<ReleasedInvocation>();
 
 /** One process with a way to the network, from before it starts until it has ended. */
@@ -68,16 +74,17 @@ export class EgressInvocation {
   }
 }
 
-export function openEgressInvocation(owner: EgressOwner, { abortSignal }: { abortSignal?: AbortSignal } = {}) {
+export function openEgressInvocation(owner: EgressOwner, options: EgressInvocationOptions = {}): EgressInvocation {
   let token: string;
   do token = randomBytes(TOKEN_BYTES).toString('hex');
   while (live.has(token));
-  live.set(token, { owner, abortSignal });
+  live.set(token, { ...options, owner });
   return new EgressInvocation(token, owner);
 }
 
 export const egressInvocationOwner = (token: string): EgressOwner | undefined => live.get(token)?.owner;
 export const egressInvocationAbortSignal = (token: string): AbortSignal | undefined => live.get(token)?.abortSignal;
+export const pauseEgressInvocationClock = (token: string): (() => void) | undefined => live.get(token)?.pauseClock?.();
 export const isEgressInvocationLive = (token: string): boolean => live.has(token);
 
 /** They hear of it when the token is no longer known. */

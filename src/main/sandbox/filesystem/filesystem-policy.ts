@@ -35,7 +35,7 @@ export async function buildPerCommandSandboxCustomConfig(
   { settings, places }: { readonly settings: SandboxFilesystemSettings; readonly places: HeldPlaces },
 ): Promise<CommandPolicy> {
   assertRestated(request);
-  const pierces = request.floorPierces ?? [];
+  const pierces = (request.floorPierces ?? []).map(realPath);
   const asked = admit(request.allowWrite ?? settings.allowWrite ?? [])
     .map(pathOf)
     .map(realPath);
@@ -50,7 +50,7 @@ export async function buildPerCommandSandboxCustomConfig(
     ...(settings.denyRead ?? []),
   ];
   const allowRead = admit(request.allowRead ?? settings.allowRead ?? []).filter(
-    (entry) => isWithinAny(pierces, pathOf(entry)) || protectedReadDenyCovering(pathOf(entry)) === undefined,
+    (entry) => isWithinAny(pierces, realPath(pathOf(entry))) || protectedReadDenyCovering(pathOf(entry)) === undefined,
   );
   const denyWrite = [
     ...getDefaultSensitiveWriteDenyPaths(),

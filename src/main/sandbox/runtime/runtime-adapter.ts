@@ -6,6 +6,7 @@ import { resolveShell } from '../../shell-analysis/shell-resolution.ts';
 import type { FilesystemPolicy, PerCommandFilesystemRequest } from '../contracts.ts';
 import { HeldPlaces } from '../filesystem/control-folders.ts';
 import { buildPerCommandSandboxCustomConfig, type SandboxFilesystemSettings } from '../filesystem/filesystem-policy.ts';
+import { unconfined } from '../host-shell-plan.ts';
 import { sandboxState, type SandboxState } from '../sandbox-state.ts';
 import { checkLinuxWrappedCommand } from './linux-wrapper.ts';
 import { checkMacWrappedCommand } from './mac-wrapper.ts';
@@ -135,6 +136,7 @@ export class SandboxRuntimeAdapter {
       this.#state.wrappedMcpServers.clear();
       this.#state.wrappedPluginWorkers.clear();
       this.#state.confinedPluginChildren.clear();
+      if (active) this.#state.setActiveSandboxCapability(unconfined(process.platform, 'The OS sandbox has ended.'));
     }
   }
 

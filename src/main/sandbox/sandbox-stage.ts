@@ -1,0 +1,133 @@
+import { errorMessageOf } from '../../shared/error-message.ts';
+import { envForcedBooleanForSettingsPath, resolveEnvBackedBoolean } from '../../shared/env-backed-settings.ts';
+import { PERMISSIONS } from '../../shared/ipc-channels.ts';
+import { type BootstrapContext, need } from '../composition/service-map.ts';
+import { emit } from '../ipc/handle.ts';
+import { createLogger } from '../logging/logger.ts';
+import { createEgressAskRuntimeCallback, type EgressAskCallback } from '../permissions/network/egress-ask.ts';
+import { noteEgressRefusal } from '../shell/network-refusals.ts';
+import { emitSandboxAudit, flushSandboxAudit } from './egress/audit-sink.ts';
+import { startEgressDenyMonitor } from './egress/deny-monitor.ts';
+import { EgressProxy } from './egress/egress-proxy.ts';
+import { sweepSandboxProcessHomes } from './process-home.ts';
+import { sandboxRuntime } from './runtime/runtime-adapter.ts';
+import { AsrtRuntimeProbeError } from './runtime/runtime-probe.ts';
+import { decideSandboxGate, shouldWarnHostClassifyInterlock } from './sandbox-gate.ts';
+import { sandboxState } from './sandbox-state.ts';
+
+// The sandbox is set up once, while the host starts. What the start found out holds until the next one.
+
+const log = createLogger('sandbox');
+
+const SETTING = 'features.osToolSandbox';
+
+export interface SandboxServices {
+  /** Settles when it is known how commands run. It never rejects. */
+  sandboxReady: Promise<void>;
+}
+
+let proxy: EgressProxy | undefined;
+
+export function startSandbox(context: BootstrapContext): SandboxServices {
+  const features = need(context, 'settingsService').settingsService.get('features');
+  const isRequested = resolveEnvBackedBoolean(SETTING, features.osToolSandbox);
+  const isConfinementRequested = resolveEnvBackedBoolean(
+    'features.pluginWorkerConfinement',
+    features.pluginWorkerConfinement,
+  );
+  sandboxState.setSandboxStatusChangeListener(() =>
+    emit(context.desktop?.getAppWindows(), PERMISSIONS.sandboxCapabilityChanged, {}),
+  );
+  sandboxState.markSandboxGatePendingAtBoot();
+  sandboxState.setShellSandboxRequestedAtBoot(isRequested);
+  sandboxState.setPluginWorkerConfinementRequestedAtBoot(isConfinementRequested);
+  return { sandboxReady: activate(context, features.osToolSandbox, isConfinementRequested) };
+}
+
+async function activate(context: BootstrapContext, settingOn: boolean, forExtensions: boolean): Promise<void> {
+  const { platform } = process;
+  const explicitEnv = envForcedBooleanForSettingsPath(SETTING) === true;
+  const causes = settingOn || explicitEnv || forExtensions ? await missingOf(platform) : [];
+  const gate = { settingOn: settingOn || forExtensions, explicitEnv, platform };
+  if (causes.length === 0 && (gate.settingOn || explicitEnv)) {
+    try {
+      await sweepSandboxProcessHomes();
+      await start(context);
+    } catch (error) {
+      log.warn({ err: error }, 'the sandbox could not be started');
+      causes.push(error instanceof AsrtRuntimeProbeError ? 'sandbox-refused-by-system' : 'sandbox-start-failed');
+    }
+  }
+  const decision = decideSandboxGate({ ...gate, depsOk: causes.length === 0 });
+  sandboxState.setSandboxBootOutcome({ ...decision, causes });
+  log.info('sandbox: %s (%s)', decision.action, decision.reason);
+  const { hostClassifiesRisk } = need(context, 'settingsService').settingsService.get('features');
+  const sandboxActive = sandboxRuntime.isAsrtSandboxActive();
+  if (shouldWarnHostClassifyInterlock({ hostClassifiesRisk, sandboxActive })) {
+    log.warn('the host grades the risk of tools itself, and no sandbox is active');
+  }
+}
+
+/** Short names of what this system lacks. */
+async function missingOf(platform: NodeJS.Platform): Promise<string[]> {
+  if (platform === 'win32') return ['windows-setup-incomplete'];
+  if (platform !== 'linux' && platform !== 'darwin') return ['platform-unsupported'];
+  try {
+    const { SandboxManager } = await import('@anthropic-ai/sandbox-runtime');
+    const { errors } = await SandboxManager.checkDependenciesAsync();
+    for (const error of errors) log.warn('the sandbox lacks something: %s', error);
+    return errors.length > 0 ? ['sandbox-programs-missing'] : [];
+  } catch (error) {
+    log.warn('the sandbox runtime could not be loaded: %s', errorMessageOf(error));
+    return ['sandbox-runtime-missing'];
+  }
+}
+
+async function start(context: BootstrapContext): Promise<void> {
+  proxy = await EgressProxy.start({ decide: decideLater(context) });
+  startEgressDenyMonitor({
+    subscribe: (listener) => proxy!.onEntry((entry) => listener([entry])),
+    emit: emitSandboxAudit,
+    capability: () => sandboxState.detectSandboxCapability(),
+  });
+  try {
+    await sandboxRuntime.initializeAsrtSandbox({ proxyPort: proxy.port });
+  } catch (error) {
+    await stopSandbox();
+    throw error;
+  }
+}
+
+/** Whoever decides about connections is built after the sandbox, and before the first command. */
+function decideLater(context: BootstrapContext): EgressAskCallback {
+  let callback: EgressAskCallback | undefined;
+  return (...connection) => {
+    const { approvalGate, permissionManager, settingsService } = need(
+      context,
+      'approvalGate',
+      'permissionManager',
+      'settingsService',
+    );
+    callback ??= createEgressAskRuntimeCallback({
+      approvalGate,
+      permissionManager,
+      shellAskEnabled: () => settingsService.get('features').shellEgressAsk !== false,
+      observe: (token, { host, port, decision, reason }) => {
+        if (decision === 'deny') noteEgressRefusal(token, host, port ?? 0, reason ?? '');
+      },
+    });
+    return callback(...connection);
+  };
+}
+
+/** Of what a revoked grant let pass. */
+export const closeEgressConnections: EgressProxy['closeConnections'] = (tokens, to) =>
+  proxy?.closeConnections(tokens, to) ?? 0;
+
+export async function stopSandbox(): Promise<void> {
+  const ending = proxy;
+  proxy = undefined;
+  await sandboxRuntime.resetAsrtSandbox();
+  await ending?.[Symbol.asyncDispose]();
+  await flushSandboxAudit();
+}
