@@ -7,7 +7,11 @@ import { GlobFilesTool, ListFilesTool } from './find-files.ts';
 import { GrepFilesTool } from './grep-files.ts';
 import { ApplyPatchTool } from './apply-patch.ts';
 import { ReadFileTool } from './read-file.ts';
+import { ViewImageTool } from './image/view-image.ts';
 import { toolBench } from './tools.fixture.ts';
+import { CopyPathTool } from './transfer/copy-path.ts';
+import { ExtractArchiveTool } from './transfer/extract-archive.ts';
+import { MoveFileTool } from './transfer/move-file.ts';
 import { provideWorkloadBroker, type RouteBinding } from './workload-broker.ts';
 import { WriteFileTool } from './write-file.ts';
 
@@ -78,6 +82,29 @@ test('every tool sends one operation into the container and touches nothing here
     assert.deepEqual(sent.pop(), [operation, { path: '/work/a', ...payload }]);
   }
   assert.equal(text('a'), 'here');
+});
+
+test('what has two paths has both in the container, and a picture comes from there', async () => {
+  const sent = container();
+  const [input, inside] = [
+    { sourcePath: 'a', destinationPath: 'b' },
+    { sourcePath: '/work/a', destinationPath: '/work/b' },
+  ];
+  for (const [tool, asked, operation, payload] of [
+    [new MoveFileTool(), input, 'file.move', { ...inside, overwrite: false }],
+    [new CopyPathTool(), input, 'file.copy', inside],
+    [
+      new ExtractArchiveTool(),
+      { archivePath: 'a', destinationPath: 'b' },
+      'file.extract',
+      { archivePath: '/work/a', destinationPath: '/work/b' },
+    ],
+    [new ViewImageTool(), { path: 'a' }, 'file.read_binary', { path: '/work/a', maxBytes: 25 * 1024 * 1024 }],
+  ] as const) {
+    const { error } = await call(tool, asked, granted(tool, asked));
+    assert.equal(error, tool.name === 'view_image' ? 'binary response was missing validated image bytes' : undefined);
+    assert.deepEqual(sent.pop(), [operation, payload]);
+  }
 });
 
 test('what the container cannot do is refused before anything is sent', async () => {
