@@ -45,7 +45,18 @@ export interface ConversationForDisplay {
   messages: TranscriptDisplayMessage[];
 }
 
-export type ChatHistory = ConversationForDisplay & { sessionId: string; projectIsDefault?: true };
+/** What the round that streams has said so far. It is no message yet. */
+export interface RunningTurn {
+  streamId: number;
+  text: string;
+  thought: string;
+}
+
+export type ChatHistory = ConversationForDisplay & {
+  sessionId: string;
+  projectIsDefault?: true;
+  runningTurn?: RunningTurn;
+};
 export type ChatSessionHistory =
   | (ConversationForDisplay & { ok: true; routineFiredAt?: string; preambleChars: number })
   | { ok: false; messages: [] };

@@ -1,6 +1,12 @@
+import { t } from '../../i18n/runtime.ts';
 import type { ThinkingBlock } from '../../shared/chat-message.ts';
 import type { TokenUsage } from '../../shared/turn-summary.ts';
-import { classifyProviderError, type ProviderErrorCategory, type ProviderErrorDiagnostics } from '../models/errors.ts';
+import {
+  classifyProviderError,
+  type ProviderErrorCategory,
+  type ProviderErrorDiagnostics,
+  providerFailureText,
+} from '../models/errors.ts';
 import { FallbackProvider, type ProviderStatus, ProviderTurnError } from '../models/fallback.ts';
 import type { LlmProvider, ModelTurnRequest, ProviderErrorEvent, ProviderToolCallEvent } from '../models/provider.ts';
 import type { TurnCallbacks, TurnJournalPort } from './contracts.ts';
@@ -62,6 +68,9 @@ export async function streamModelRound(
     if (status.phase === 'attempt') round.served = { vendor: status.provider, model: status.model };
     reportStatus(status, callbacks);
   };
+  const fail = (event: ProviderErrorEvent) => {
+    round.end = { kind: 'failed', failure: failureOf(event, round.text !== '') };
+  };
   const source =
     provider instanceof FallbackProvider
       ? provider.withCallbacks({ onStatus, onFallback: (from, to) => callbacks.onLlmFallback?.(from, to) })
@@ -89,15 +98,15 @@ export async function streamModelRound(
           round.end = { kind: 'complete', stopReason: event.stopReason };
           break reading;
         case 'error':
-          round.end = { kind: 'failed', failure: failureOf(event) };
+          fail(event);
           break reading;
       }
     }
     if (round.end.kind === 'interrupted' && !request.abortSignal?.aborted) {
-      round.end = { kind: 'failed', failure: failureOf(eventOf('The model stopped in the middle of its answer.')) };
+      fail(eventOf('The model stopped in the middle of its answer.'));
     }
   } catch (error) {
-    if (!request.abortSignal?.aborted) round.end = { kind: 'failed', failure: failureOf(eventOf(error)) };
+    if (!request.abortSignal?.aborted) fail(eventOf(error));
   }
   if (request.abortSignal?.aborted) round.end = { kind: 'interrupted' };
 
@@ -124,11 +133,18 @@ const eventOf = (thrown: unknown): ProviderErrorEvent =>
     ? thrown.event
     : { type: 'error', error: thrown instanceof Error ? thrown.message : String(thrown) };
 
-function failureOf({ error, classification, code, providerError }: ProviderErrorEvent): RoundFailure {
-  const { category, userMessage } = classifyProviderError(error);
+function failureOf(
+  { error, classification, code, providerError }: ProviderErrorEvent,
+  hasBegun: boolean,
+): RoundFailure {
+  const { category: guess, rawError } = classifyProviderError(error);
+  const category = CATEGORIES.find((known) => known === classification) ?? guess;
   return {
-    message: userMessage,
-    category: CATEGORIES.find((known) => known === classification) ?? category,
+    message:
+      hasBegun && category === 'network'
+        ? t('be_errorClassifier.answerBrokeOff')
+        : providerFailureText(category, rawError, providerError?.origin === 'provider'),
+    category,
     ...(code !== undefined && { code }),
     ...(providerError && { providerError }),
   };

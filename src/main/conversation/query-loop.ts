@@ -250,7 +250,7 @@ function appendAnswer(turn: Turn, round: ModelRound, index: number): void {
           return definedFields({ id, name, input, source, category, pluginId, mcpServerId });
         }),
       }),
-    ...(!isComplete && { meta: { interrupted: true } }),
+    ...(end.kind === 'interrupted' && { meta: { interrupted: true } }), // by the user; of a failure a notice tells
   });
   if (!isComplete) return;
   turn.callbacks.onAssistantRound?.({

@@ -193,6 +193,13 @@ export function classifyProviderError(raw: string, secrets: readonly string[] = 
   return { category, userMessage: t(MESSAGE_KEYS[category], { raw: rawError }), rawError };
 }
 
+/** What the user reads of a failure whose category is known already, with the provider's own words where they tell more. */
+export function providerFailureText(category: ProviderErrorCategory, said: string, isFromProvider: boolean): string {
+  const text = t(MESSAGE_KEYS[category], { raw: said });
+  const tellsMore = isFromProvider && (category === 'api-key' || category === 'rate-limit' || category === 'model');
+  return tellsMore && said.trim() !== '' ? `${text}\n${said}` : text;
+}
+
 function categoryOf(raw: string): ProviderErrorCategory {
   // Vendors put token counts beside this one, and a count may hold any number.
   if (isContextOverflowError(raw)) return 'context-length';

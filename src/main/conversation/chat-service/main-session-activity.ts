@@ -1,6 +1,6 @@
 import { MAIN_CHAT_GROUP_ID } from '../../../contract/app-contract.ts';
 import { isUserKeyboardOrigin } from '../../../shared/chat-origin.ts';
-import type { TurnInputOrigin } from '../../../shared/turn-event.ts';
+import type { TurnEventSink, TurnInputOrigin } from '../../../shared/turn-event.ts';
 import { createLogger } from '../../logging/logger.ts';
 import type { ChatServiceContext } from './contracts.ts';
 
@@ -28,4 +28,21 @@ export async function markMainSessionActivity(
   } catch (error) {
     log.warn('the main session could not be marked: %s', error); // the turn itself has been answered
   }
+}
+
+/** A program that dies in the middle of a first answer comes back to it: the turn is marked as soon as it asks its model. */
+export function markingMainSession(
+  deps: ChatServiceContext,
+  input: string,
+  inputOrigin: TurnInputOrigin,
+  sink: TurnEventSink,
+): TurnEventSink {
+  let isMarked = false;
+  return (event) => {
+    if (event.kind === 'loop.decision' && !isMarked) {
+      isMarked = true;
+      void markMainSessionActivity(deps, input, inputOrigin);
+    }
+    sink(event);
+  };
 }

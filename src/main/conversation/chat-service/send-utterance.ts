@@ -10,7 +10,7 @@ import { runStreamedTurn, type StreamedTurnOptions } from '../streamed-turn.ts';
 import { normalizeAttachments } from './attachments.ts';
 import { type ChatServiceContext, refusal, type SendAnswer, type SendContext } from './contracts.ts';
 import { expandFileReferences } from './expand-file-references.ts';
-import { markMainSessionActivity } from './main-session-activity.ts';
+import { markingMainSession, markMainSessionActivity } from './main-session-activity.ts';
 import { redactOutgoingDisplayText, redactOutgoingTurnContent } from './outgoing-redaction.ts';
 import { lookupPersonaPrompt } from './persona-prompt.ts';
 import { type ChatSendPayload, validateChatSendPayload } from './send-payload.ts';
@@ -81,9 +81,11 @@ async function runAdmitted(
     return INTERRUPTED;
   }
   const { input, options, delivery } = prepared;
-  const result = await runStreamedTurn(deps.conversationLoop, input, sink, options);
+  const { inputOrigin } = message.payload;
+  const report = markingMainSession(deps, input, inputOrigin, sink);
+  const result = await runStreamedTurn(deps.conversationLoop, input, report, options);
   await acknowledgeSubAgentMailbox(deps, delivery, result);
-  await markMainSessionActivity(deps, input, message.payload.inputOrigin);
+  await markMainSessionActivity(deps, input, inputOrigin);
   return result;
 }
 

@@ -20,6 +20,7 @@ import { emit } from '../handle.ts';
 import { appWindowOf, type ChatDomainContext, type WindowContents } from './chat-context.ts';
 import type { OpenConversation } from './open-conversations.ts';
 import { createSessionGoalReviver } from './session-goal-reviver.ts';
+import { RunningTurnRecorder } from './running-turn.ts';
 import { StreamTurnHelpers } from './stream-turns.ts';
 
 const log = createLogger('chat');
@@ -37,6 +38,7 @@ export interface ChatGroupEntry {
   readonly commandPort: ConversationCommandPort;
   readonly buildGroupSink: (streamId?: number, sendRequestId?: string) => TurnEventSink;
   readonly turns: StreamTurnHelpers;
+  readonly runningTurn: RunningTurnRecorder;
   /** Ends what the group hears of its conversation. */
   readonly unsubscribeStream: () => void;
   /** Where the user last did something in this chat; cards of its session appear there. */
@@ -120,6 +122,7 @@ export class ChatGroupRegistry {
       commandPort,
       buildGroupSink,
       turns: new StreamTurnHelpers({ deps, activity, buildGroupSink }),
+      runningTurn: new RunningTurnRecorder(),
       host: owner,
       unsubscribeStream: () => releases.splice(0).forEach((release) => release()),
     };
@@ -130,6 +133,7 @@ export class ChatGroupRegistry {
       ),
       loop.onSessionTransitionSettled(() => this.refreshBinding(entry)),
       subscribeTimelineFrames(timeline).subscribe((channel, payload) => {
+        if ('type' in payload) entry.runningTurn.note(payload);
         const frame = { ...payload, chatGroupId: rendererGroupId };
         const windows = owner ? [{ contents: owner }] : context.getAppWindows();
         emit(windows, channel as typeof CHANNELS.chat.stream, frame as PayloadOf<typeof CHANNELS.chat.stream>);

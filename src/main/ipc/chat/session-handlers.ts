@@ -27,8 +27,9 @@ export function registerSessionHandlers(context: ChatDomainContext, groups: Chat
   handle(chat.sessions, {}, (_sender, query) => listChatSessions(context, query));
   handle(chat.mainActiveState, {}, () => memoryManager.sessions.loadMainActiveSessionState());
   handle(chat.getHistory, {}, ({ contents }, groupId) => {
-    const { loop } = groups.resolveChatGroup(groupId, contents);
-    return loadLiveSessionForDisplay({ ...context, conversationLoop: loop });
+    const { loop, runningTurn } = groups.resolveChatGroup(groupId, contents);
+    const history = loadLiveSessionForDisplay({ ...context, conversationLoop: loop });
+    return runningTurn.current ? { ...history, runningTurn: runningTurn.current } : history;
   });
   handle(chat.sessionHistory, {}, (_sender, sessionId) => {
     const sessions = isSafeSessionId(sessionId) ? storeOfSession(context, sessionId) : undefined;

@@ -1,5 +1,5 @@
 import type { ChatGroupSurface } from '../../../../bridge/globals.ts';
-import type { ConversationForDisplay } from '../../../../contract/types/chat.ts';
+import type { ChatHistory, ConversationForDisplay } from '../../../../contract/types/chat.ts';
 import { historyToEntries } from '../../../../shared/chat-stream-state.ts';
 import { errorMessageOf } from '../../../../shared/error-message.ts';
 import { Emitter } from '../../../../shared/event.ts';
@@ -31,6 +31,7 @@ export interface PaneSessionsNeeds {
     ChatController,
     | 'getSnapshot'
     | 'applyInitialSession'
+    | 'joinTurn'
     | 'applyLoadedSession'
     | 'putHistoryAboveLatestTurn'
     | 'resetForNewSession'
@@ -47,7 +48,8 @@ export interface PaneSessionsNeeds {
 }
 
 type IsCurrent = () => boolean;
-type Conversation = ConversationForDisplay & { sessionId: string; preambleChars?: number };
+type Conversation = ConversationForDisplay &
+  Pick<ChatHistory, 'sessionId' | 'runningTurn'> & { preambleChars?: number };
 
 export class PaneSessions {
   readonly #needs: PaneSessionsNeeds;
@@ -228,6 +230,7 @@ export class PaneSessions {
     // The history knows only a part of a turn that still runs.
     else if (place === 'above' || (isSame && chat.getSnapshot().streaming)) chat.putHistoryAboveLatestTurn(entries);
     else chat.applyLoadedSession(entries);
+    if (place === 'first' && conversation.runningTurn) chat.joinTurn(conversation.runningTurn);
     this.#hasMoved = false;
     this.#update({
       currentSessionId: sessionId,

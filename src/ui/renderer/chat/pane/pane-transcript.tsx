@@ -1,4 +1,4 @@
-import { type RefObject, useMemo, useSyncExternalStore } from 'react';
+import { type RefObject, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { AppSettings } from '../../../../shared/app-settings.ts';
 import type { TranscriptEntries } from '../../../../shared/transcript-entries.ts';
 import { useOpenProjects } from '../../sidebar/projects/open-projects.ts';
@@ -47,6 +47,7 @@ export function PaneTranscript({ pane, settings, search, viewMode, hidden, ref }
         position={position}
         loadedSkills={loadedSkills}
         streaming={streaming}
+        isAnswered={useAnswered(pane)}
         isEmpty={isEmpty}
         announcesEmpty={!hasQuestions}
         emptyState={
@@ -89,6 +90,12 @@ export function PaneTranscript({ pane, settings, search, viewMode, hidden, ref }
       </TranscriptScrollView>
     </div>
   );
+}
+
+function useAnswered({ chat }: PaneStores): boolean {
+  const [isAnswered, setIsAnswered] = useState(false);
+  useEffect(() => chat.onTurnEnded(({ outcome }) => setIsAnswered(outcome === 'finished')), [chat]);
+  return isAnswered;
 }
 
 function hasRunningTerminal(entries: TranscriptEntries): boolean {

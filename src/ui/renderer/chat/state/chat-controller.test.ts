@@ -182,6 +182,39 @@ test('a history that arrives late keeps what was written before it', () => {
   assert.deepEqual(texts(), ['user: Other']);
 });
 
+test('a page that comes in the middle of a turn shows the whole answer, and that it goes on', () => {
+  const { chat, frame, texts } = open();
+  frame({ type: 'text_delta', text: 'lo', streamId: 4 }); // the host counts it in what it answers
+  chat.applyInitialSession([{ kind: 'user', text: 'Hi', messageId: 'm0' }]);
+  chat.joinTurn({ streamId: 4, text: 'Hello', thought: 'Hm' });
+  assert.deepEqual(
+    [texts(), chat.getSnapshot().streaming],
+    [['user: Hi', 'reasoning: Hm…', 'assistant: Hello…'], true],
+  );
+  frame({ type: 'text_delta', text: ' there', streamId: 4 });
+  frame({ type: 'done', streamId: 4 });
+  chat.joinTurn({ streamId: 4, text: 'Hello', thought: 'Hm' }); // the answer of the host came after the end
+  assert.deepEqual([texts().at(-1), chat.getSnapshot().streaming], ['assistant: Hello there', false]);
+});
+
+test('a turn that fails keeps what it has said, and an answer at the length limit is an answer', () => {
+  const { frame, texts, chat } = open();
+  frame({ type: 'text_delta', text: 'Half', streamId: 1 });
+  frame({ type: 'error', error: 'Connection lost', streamId: 1 });
+  frame({ type: 'done', streamId: 1 });
+  assert.deepEqual(texts(), ['assistant: Half', 'assistant: Connection lost!']);
+  const round = {
+    messageId: 'm1',
+    roundIndex: 0,
+    text: 'Long',
+    hasToolCalls: false,
+    stopReason: 'max_tokens',
+  } as const;
+  frame({ type: 'assistant_round', ...round, streamId: 2 });
+  frame({ type: 'done', streamId: 2 });
+  assert.partialDeepStrictEqual(chat.getSnapshot().entries.at(-1), { text: 'Long', phase: 'final' });
+});
+
 test('a chat that another surface moved says so, and shows nothing of the old conversation', () => {
   const { chat, frame, texts } = open();
   const moved: string[] = [];

@@ -1,5 +1,6 @@
 import type { ChatGroupSurface, UserIntentToken } from '../../../../bridge/globals.ts';
 import type { IpcResult } from '../../../../contract/ipc-result.ts';
+import type { RunningTurn } from '../../../../contract/types/chat.ts';
 import type { ChatStreamFrame, ChatStreamFrameOf } from '../../../../shared/chat-stream-frame.ts';
 import {
   appendImportedTrigger,
@@ -257,6 +258,23 @@ export class ChatController {
     const known = new Set(entries.map((entry) => entry.kind === 'user' && entry.messageId));
     const written = this.#state.entries.findIndex((entry) => entry.kind === 'user' && !isKnown(entry, known));
     this.#change({ entries: written === -1 ? entries : [...entries, ...this.#state.entries.slice(written)] });
+  };
+
+  /** The page came in the middle of a turn: the history holds its messages, and this the answer that streams. */
+  readonly joinTurn = ({ streamId, text, thought }: RunningTurn): void => {
+    this.#frames.flush();
+    const isOver = this.#turn === 'none' && streamId <= this.#streamId;
+    if (isOver || streamId < this.#streamId) return;
+    if (this.#turn === 'none') this.#startedTurn += 1;
+    this.#streamId = streamId;
+    this.#turn = 'running';
+    const thoughts = applyTurnFrame(
+      { entries: this.#state.entries, round: NEW_TURN },
+      { type: 'reasoning_delta', text: thought },
+    );
+    const { entries, round } = applyTurnFrame(thoughts, { type: 'text_delta', text });
+    this.#round = round;
+    this.#change({ entries });
   };
 
   readonly applyLoadedSession = (entries: TranscriptEntries): void => {

@@ -49,7 +49,7 @@ export function applyTurnFrame(view: TurnView, frame: ChatStreamFrame): TurnView
       return { round: { ...round, thought }, entries: applyReasoningDelta(entries, thought) };
     }
     case 'assistant_round': {
-      const phase = frame.stopReason === 'end_turn' && !frame.hasToolCalls ? 'final' : 'work';
+      const phase = frame.hasToolCalls ? 'work' : 'final'; // also an answer that ran into the length limit
       return {
         round: { ...NEW_TURN, finalClosed: round.finalClosed || phase === 'final' },
         entries: round.finalClosed
@@ -64,7 +64,10 @@ export function applyTurnFrame(view: TurnView, frame: ChatStreamFrame): TurnView
       return { round, entries: [...entries, { kind: 'system', text: t('useChatState.autoCompactFailed') }] };
     case 'error': {
       const message = frame.error || t('useChatState.unknownError');
-      return { round: NEW_TURN, entries: applyTerminalError(entries, message, round.thought, frame.systemNotice) };
+      // What was said before stays, and the reason stands below it.
+      const said = round.text === '' ? entries : closeRound(entries, round.thought, round.text);
+      const thought = round.text === '' ? round.thought : '';
+      return { round: NEW_TURN, entries: applyTerminalError(said, message, thought, frame.systemNotice) };
     }
     case 'done': {
       const hasRest = !round.finalClosed && (round.text !== '' || round.thought !== '');

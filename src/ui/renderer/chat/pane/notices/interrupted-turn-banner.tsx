@@ -1,10 +1,4 @@
-import type {
-  AssistantEntry,
-  ToolGroupEntry,
-  TranscriptEntries,
-  TranscriptEntry,
-  UserEntry,
-} from '../../../../../shared/transcript-entries.ts';
+import type { TranscriptEntries, TranscriptEntry } from '../../../../../shared/transcript-entries.ts';
 import { useI18n } from '../../../i18n-provider.tsx';
 import { Button } from '../../../kit/button.tsx';
 import { Band } from './band.tsx';
@@ -13,17 +7,19 @@ export type InterruptedTurnOffer = 'resume' | 'unanswered';
 
 /** How the conversation can go on where it stopped: an answer was cut short, or a message was never answered. */
 export function interruptedTurnOffer(entries: TranscriptEntries): InterruptedTurnOffer | undefined {
-  const last = entries.findLast(isPartOfConversation);
+  const at = entries.findLastIndex(isPartOfConversation);
+  const last = entries[at];
   if (last?.kind === 'user') return last.awaitingHostId || last.injectHint ? undefined : 'unanswered';
-  if (last?.kind === 'assistant') return last.interrupted ? 'resume' : undefined;
+  if (last?.kind === 'assistant') return last.interrupted || entries.slice(at).some(isFailure) ? 'resume' : undefined;
   return last ? 'resume' : undefined;
 }
 
 /** A notice of what went wrong is not: behind it stands what was said last. */
-function isPartOfConversation(entry: TranscriptEntry): entry is UserEntry | AssistantEntry | ToolGroupEntry {
-  if (entry.kind === 'assistant') return entry.systemNotice === undefined && !entry.terminalError;
-  return entry.kind === 'user' || entry.kind === 'tool_group';
-}
+const isPartOfConversation = (entry: TranscriptEntry): boolean =>
+  entry.kind === 'assistant' ? !isFailure(entry) : entry.kind === 'user' || entry.kind === 'tool_group';
+
+const isFailure = (entry: TranscriptEntry): boolean =>
+  entry.kind === 'assistant' && (entry.systemNotice !== undefined || entry.terminalError === true);
 
 interface InterruptedTurnBannerProps {
   offer: InterruptedTurnOffer | undefined;

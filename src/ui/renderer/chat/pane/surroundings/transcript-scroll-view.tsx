@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import type { ReactNode } from 'react';
 import { useI18n } from '../../../i18n-provider.tsx';
 import type { LoadedSkill } from '../../state/agent-events.ts';
 import type { ReadingPosition } from '../../transcript/reading-position.ts';
@@ -9,6 +9,8 @@ interface TranscriptScrollViewProps {
   position: ReadingPosition;
   loadedSkills: readonly LoadedSkill[];
   streaming: boolean;
+  /** The latest turn ended with an answer; it did not fail and was not stopped. */
+  isAnswered: boolean;
   isEmpty: boolean;
   /** What a screen reader hears of an empty conversation; something else speaks if a question waits. */
   announcesEmpty: boolean;
@@ -18,12 +20,12 @@ interface TranscriptScrollViewProps {
 
 /** What was said, for eyes and for screen readers: those are told when an answer is whole, not each piece of it. */
 export function TranscriptScrollView(props: TranscriptScrollViewProps) {
-  const { position, loadedSkills, streaming, isEmpty, announcesEmpty, emptyState, children } = props;
+  const { position, loadedSkills, streaming, isAnswered, isEmpty, announcesEmpty, emptyState, children } = props;
   const { t } = useI18n();
   return (
     <>
       <span role="status" data-testid="chat-transcript-status" className="sr-only">
-        {useFinished(streaming) && t('chatView.responseComplete')}
+        {isAnswered && !streaming && t('chatView.responseComplete')}
       </span>
       <TranscriptViewport position={position}>
         <div
@@ -45,14 +47,4 @@ export function TranscriptScrollView(props: TranscriptScrollViewProps) {
       </TranscriptViewport>
     </>
   );
-}
-
-function useFinished(streaming: boolean): boolean {
-  const wasStreaming = useRef(streaming);
-  const [isFinished, setIsFinished] = useState(false);
-  useEffect(() => {
-    setIsFinished(wasStreaming.current && !streaming);
-    wasStreaming.current = streaming;
-  }, [streaming]);
-  return isFinished;
 }
