@@ -39,13 +39,14 @@ export interface TerminalEvents {
 
 /** A conversation's own terminal. */
 export interface ConversationTab {
+  readonly sessionId: string;
   readonly ownerWindowId: number;
   readonly initialCwd?: string;
 }
 
 /** The terminals in which agents type. Absent where no sandbox can hold a shell. */
 export interface AgentLanes {
-  readonly spawn: (spawn: LaneSpawn) => Promise<TerminalRecord>;
+  readonly spawn: (spawn: LaneSpawn, sessionId: string) => Promise<TerminalRecord>;
   /** Whether the sandbox around the terminal is still the one that it was started in. */
   readonly isContained: (record: TerminalRecord) => boolean;
 }
@@ -204,17 +205,23 @@ export class TerminalManager {
   ): Promise<TerminalSpawnResult> {
     const { tabId, lane, ownerWindowId } = request;
     const reservation = this.#reservations.get(tabId);
-    const wanted = request.cwd ?? (lane === 'manual' ? reservation : this.#conversationTabs.get(tabId))?.initialCwd;
+    const conversation = this.#conversationTabs.get(tabId);
+    const wanted = request.cwd ?? (reservation ?? conversation)?.initialCwd;
     const place = (this.#needs.checkCwd ?? checkTerminalCwd)(wanted);
     if (!place.ok) throw new Error(place.message);
-    const spawn = lane === 'manual' ? spawnHostTerminalPty : this.#needs.agentLanes?.spawn;
-    if (!spawn) throw new Error('no sandbox on this computer can hold an agent terminal');
-    const record = await spawn({
+    const spawn: LaneSpawn = {
       ...{ ownerWindowId, signal },
       request: { ...request, cwd: place.cwd },
       listener: { output: this.#output, exit: this.#exit },
       onCleanup: (release) => releases.push(release),
-    });
+    };
+    const { agentLanes } = this.#needs;
+    if (lane === 'agent' && !(agentLanes && conversation))
+      throw new Error('no sandbox here can hold an agent terminal');
+    const record =
+      agentLanes && conversation
+        ? await agentLanes.spawn(spawn, conversation.sessionId)
+        : await spawnHostTerminalPty(spawn);
     signal.throwIfAborted();
     if (record.exited) throw new Error('the shell ended as soon as it was started');
     releases.length = 0; // from here on they belong to the record

@@ -36,13 +36,11 @@ export interface TerminalRecordParts {
   readonly control?: HostTerminalControl;
   /** Of an agent's terminal: what the sandbox has to say of it. */
   readonly hostNotices?: readonly string[];
-  /** Passes a new size on to where the shell really sits. */
-  readonly forwardResize?: (cols: number, rows: number) => Promise<void>;
   /** Ends the terminal's ways into the network. */
   readonly egressAbort?: AbortController;
   readonly egressToken?: string;
   /** Whether what protects the repositories of the terminal is no longer what it was at its start. */
-  readonly gitPolicyChanged?: () => Promise<boolean>;
+  readonly gitPolicyChanged?: () => boolean;
 }
 
 /** The turn of the conversation that an agent's command was approved in. */
@@ -70,8 +68,6 @@ export class TerminalRecord {
   #ring: string[] = [];
   #ringBytes = 0;
   #forceKillTimer: NodeJS.Timeout | undefined;
-  #isForwarding = false;
-  #wantedSize: readonly [number, number] | undefined;
 
   constructor(parts: TerminalRecordParts, listener: RecordListener) {
     this.parts = parts;
@@ -127,21 +123,7 @@ export class TerminalRecord {
   }
 
   resize(cols: number, rows: number): void {
-    const { pty, forwardResize } = this.parts;
-    pty.resize(cols, rows);
-    if (!forwardResize) return;
-    this.#wantedSize = [cols, rows];
-    if (!this.#isForwarding) void this.#forwardSizes(forwardResize);
-  }
-
-  async #forwardSizes(forward: NonNullable<TerminalRecordParts['forwardResize']>): Promise<void> {
-    this.#isForwarding = true;
-    while (this.#wantedSize) {
-      const size = this.#wantedSize;
-      this.#wantedSize = undefined;
-      await forward(...size).catch((error: unknown) => log.warn({ err: error }, 'terminal: resize failed'));
-    }
-    this.#isForwarding = false;
+    this.parts.pty.resize(cols, rows);
   }
 
   /** Tells the shell to end, and ends it when it does not. */
