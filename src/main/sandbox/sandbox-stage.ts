@@ -5,10 +5,13 @@ import { type BootstrapContext, need } from '../composition/service-map.ts';
 import { emit } from '../ipc/handle.ts';
 import { createLogger } from '../logging/logger.ts';
 import { createEgressAskRuntimeCallback, type EgressAskCallback } from '../permissions/network/egress-ask.ts';
+import { setWorkerEgressAllowlists, workerEgressExtensions } from '../permissions/network/worker-allowlists.ts';
+import type { SettingsService } from '../settings/settings-service.ts';
 import { noteEgressRefusal } from '../shell/network-refusals.ts';
 import { emitSandboxAudit, flushSandboxAudit } from './egress/audit-sink.ts';
 import { startEgressDenyMonitor } from './egress/deny-monitor.ts';
 import { EgressProxy } from './egress/egress-proxy.ts';
+import { computeDynamicEndpointHosts } from './egress/model-endpoint-hosts.ts';
 import { sweepSandboxProcessHomes } from './process-home.ts';
 import { sandboxRuntime } from './runtime/runtime-adapter.ts';
 import { AsrtRuntimeProbeError } from './runtime/runtime-probe.ts';
@@ -95,6 +98,30 @@ async function start(context: BootstrapContext): Promise<void> {
   } catch (error) {
     await stopSandbox();
     throw error;
+  }
+  const { settingsService } = need(context, 'settingsService');
+  const refresh = () => refreshWorkerEgress(settingsService);
+  settingsService.onChanged('llm', refresh);
+  settingsService.onChanged('marketplace', refresh);
+  refresh();
+}
+
+/** `byExtension`: the hosts that the manifests of installed extensions name. */
+export function refreshWorkerEgress(
+  settings: Pick<SettingsService, 'get'>,
+  byExtension: ReadonlyMap<string, readonly string[]> = workerEgressExtensions(),
+): void {
+  if (!sandboxRuntime.isAsrtSandboxActive()) return;
+  try {
+    const hosts = computeDynamicEndpointHosts({ llm: settings.get('llm'), marketplace: settings.get('marketplace') });
+    setWorkerEgressAllowlists({ byExtension, modelEndpointHosts: hosts });
+    log.info(
+      'boot: worker egress allowlists refreshed (%d extensions, %d model endpoints)',
+      byExtension.size,
+      hosts.length,
+    );
+  } catch (error) {
+    log.warn('boot: worker egress allowlist refresh failed: %s', errorMessageOf(error));
   }
 }
 

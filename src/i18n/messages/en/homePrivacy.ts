@@ -15,4 +15,7 @@ export default {
   'homePrivacy.contentPendingTitle': 'Files are waiting for your review',
   'homePrivacy.contentRefused':
     'Other accounts can change your Qor folder, so the files in it are not used until its access is repaired.',
+  'homePrivacy.settingsUnreadable':
+    'Your settings file is damaged and was left as it is: {path}. Until it is repaired or restored, the defaults hold and no change is saved.',
+  'homePrivacy.settingsUnreadableTitle': 'Your settings cannot be read',
 };

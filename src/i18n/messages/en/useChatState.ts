@@ -1,4 +1,6 @@
 export default {
+  'useChatState.notSaved':
+    'This could not be saved, and is lost if Qor closes now. Check the free space on your disk; the next message saves it too.',
   'useChatState.autoCompactFailed': 'The conversation could not be shortened automatically. The answer goes on.',
   'useChatState.llmStatusFallback': 'Trying another model{to}…',
   'useChatState.llmStatusRetry': 'Trying again ({attempt} of {max})…',

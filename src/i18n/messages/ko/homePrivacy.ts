@@ -14,4 +14,7 @@ export default {
   'homePrivacy.contentPendingTitle': '검토가 필요한 파일',
   'homePrivacy.contentRefused':
     '다른 계정이 Qor 폴더를 변경할 수 있습니다. 접근 권한을 복구할 때까지 폴더의 파일을 사용하지 않습니다.',
+  'homePrivacy.settingsUnreadable':
+    '설정 파일이 손상되어 그대로 두었습니다: {path}. 파일을 고치거나 되돌릴 때까지 기본 설정이 적용되며 변경 사항은 저장되지 않습니다.',
+  'homePrivacy.settingsUnreadableTitle': '설정을 읽을 수 없습니다',
 };

@@ -18,6 +18,8 @@ export function setWorkerEgressAllowlists({ byExtension, modelEndpointHosts }: W
   };
 }
 
+export const workerEgressExtensions = (): WorkerEgressAllowlists['byExtension'] => allowlists.byExtension;
+
 export function workerEgressAllowedDomains(pluginId: string | undefined): readonly string[] {
   const own = pluginId === undefined ? [] : (allowlists.byExtension.get(pluginId) ?? []);
   return [...new Set([...own, ...allowlists.modelEndpointHosts].map((domain) => domain.trim().toLowerCase()))];

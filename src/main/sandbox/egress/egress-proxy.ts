@@ -101,6 +101,13 @@ export class EgressProxy implements AsyncDisposable {
     return closed;
   }
 
+  /** Of a connection that was refused before it came here. */
+  recordRefusal(token: string, destination: string, reason: string): void {
+    const url = URL.parse(/^[a-z][a-z\d+.-]*:\/\//i.test(destination) ? destination : `http://${destination}`);
+    const place = url ? `${url.hostname}:${url.port || (url.protocol === 'https:' ? 443 : 80)}` : destination;
+    this.#write(token, `deny network-outbound ${place} (${reason})`);
+  }
+
   async [Symbol.asyncDispose](): Promise<void> {
     for (const socket of this.#connections.keys()) socket.destroy();
     this.#server.closeAllConnections();

@@ -31,13 +31,21 @@ export async function probeAsrtRuntime(
     try {
       await runConfiguredWrapperProbe(wrapped);
     } finally {
-      wrapped.finish();
+      finishProbe(wrapped);
     }
   } catch (error) {
     if (error instanceof AsrtRuntimeProbeError) throw error;
     throw new AsrtRuntimeProbeError('configured ASRT wrapper could not be prepared', error);
   } finally {
     invocation.release();
+  }
+}
+
+function finishProbe(wrapped: WrappedSandboxCommand): void {
+  try {
+    wrapped.finish();
+  } catch (error) {
+    throw new AsrtRuntimeProbeError('configured ASRT wrapper cleanup failed', error);
   }
 }
 
