@@ -62,6 +62,37 @@ export interface SandboxStatusReport {
   };
 }
 
+/** Who wanted to connect. */
+export type EgressSource =
+  | { readonly kind: 'unattributed' }
+  | { readonly kind: 'shell'; readonly toolName: string; readonly toolUseId: string | null }
+  | { readonly kind: 'terminal'; readonly tabId: string }
+  | {
+      readonly kind: 'worker';
+      readonly role: string;
+      readonly pluginId: string | null;
+      readonly instanceId: string | null;
+    };
+
+export interface EgressDenial {
+  readonly timestamp: string;
+  readonly target: string;
+  readonly source: EgressSource;
+  readonly deny: { readonly reason: string };
+}
+
+export interface EgressGrantRow {
+  readonly scope: 'session' | 'tab' | 'project' | 'always';
+  readonly host: string;
+  readonly port: number;
+  readonly network?: 'public' | 'local' | 'unverified';
+  readonly grantedAt: string;
+  readonly sessionId?: string;
+  readonly tabId?: string;
+  readonly origin?: 'shell' | 'terminal';
+  readonly projectRoot?: string;
+}
+
 /** The rule that a card saves before it answers. */
 export interface ApprovalCardRule {
   readonly action: 'allow' | 'deny';
@@ -219,6 +250,14 @@ declare module '../channel-map.ts' {
       }>;
     };
     [PERMISSIONS.sandboxCapability]: { args: []; answer: SandboxStatusReport };
+    /** Of the last 24 hours, the newest first. */
+    [PERMISSIONS.egressDenialsRecent]: { args: []; answer: readonly EgressDenial[] | IpcFailure };
+    [PERMISSIONS.egressGrantsList]: { args: []; answer: IpcResult<{ grants: readonly EgressGrantRow[] }> };
+    /** Names one grant like its row does, without the time. */
+    [PERMISSIONS.egressGrantRevoke]: {
+      args: [request: { readonly intent: GestureProof; readonly [field: string]: unknown }];
+      answer: IpcResult;
+    };
     [PERMISSIONS.recentlyDeniedList]: { args: []; answer: IpcResult<{ entries: readonly unknown[] }> };
     /** The call is asked about once more before it runs. */
     [PERMISSIONS.recentlyDeniedRerun]: { args: [request: { id: string; intent: GestureProof }]; answer: IpcResult };

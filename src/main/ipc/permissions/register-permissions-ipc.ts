@@ -2,6 +2,7 @@ import { registerConfigTrustIpc } from '../../home/config-trust-ipc.ts';
 import { registerApprovalHandlers } from './approval-handlers.ts';
 import { registerAuditHandlers } from './audit-handlers.ts';
 import { registerCommandHandlers } from './command-handlers.ts';
+import { registerEgressHandlers } from './egress-handlers.ts';
 import { registerModeHandlers } from './mode-handlers.ts';
 import type { PermissionsDomainContext } from './permissions-context.ts';
 import { registerPolicyHandlers } from './policy-handlers.ts';
@@ -24,5 +25,6 @@ export function registerPermissionsIpc(context: PermissionsDomainContext): void 
   registerSentenceHandler(context);
   registerConfigTrustIpc(context);
   registerSandboxHandlers(context);
+  registerEgressHandlers(context);
   suggestReviews(context);
 }

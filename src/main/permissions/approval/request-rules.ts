@@ -1,11 +1,11 @@
 import { EGRESS_SCOPES } from '../../../shared/approval.ts';
 import type { ApprovalRequest } from '../contracts.ts';
+import { NETWORKS } from '../rules/grants-file.ts';
 import type { ApprovalSurfaceResolver } from './approval-surfaces.ts';
 
 // A question that offers more than may be granted is a fault of whoever asks, and is never shown.
 
-const NETWORKS: readonly unknown[] = ['public', 'local', 'unverified'];
-const TERMINAL_TAB_ID = /^terminal:[0-9a-f]{8}-[1-9]\d*$/;
+export const TERMINAL_TAB_ID = /^terminal:[0-9a-f]{8}-[1-9]\d*$/;
 
 export function assertAskable(request: ApprovalRequest, surfaces: Pick<ApprovalSurfaceResolver, 'terminalSessionId'>) {
   const fault = egressFault(request, surfaces);

@@ -42,7 +42,7 @@ export class GrantsFileError extends CodedError {
 }
 
 const GRANT_KEYS = ['scope', 'origin', 'projectRoot', 'host', 'port', 'network', 'grantedAt'];
-const NETWORKS: readonly unknown[] = ['public', 'local', 'unverified'] satisfies StoredNetworkGrant['network'][];
+export const NETWORKS: readonly unknown[] = ['public', 'local', 'unverified'] satisfies StoredNetworkGrant['network'][];
 
 export function parseProjectGrantsFile(filePath: string, text: string): ProjectGrantsFile {
   const refuse = (detail: string) => new GrantsFileError(filePath, detail);

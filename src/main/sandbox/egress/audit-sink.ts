@@ -1,10 +1,11 @@
 import { appendFile, mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type { EgressSource } from '../../../contract/types/permissions.ts';
 import { isRecord } from '../../../shared/is-record.ts';
 import { OWNER_ONLY_FILE, OWNER_ONLY_FOLDER } from '../../files/atomic-write.ts';
 import { qorHome } from '../../home/qor-home.ts';
 import type { SandboxCapability } from '../contracts.ts';
-import type { AuditInvocation, EgressDeny } from './deny-lines.ts';
+import type { EgressDeny } from './deny-lines.ts';
 
 // What the sandbox refused or decided about the network, one line for each, in a file for each day.
 
@@ -16,7 +17,7 @@ export interface SandboxAuditEntry {
 
 export interface SandboxEgressDenyEntry extends SandboxAuditEntry {
   readonly entryKind: 'egress-deny';
-  readonly invocation: AuditInvocation;
+  readonly invocation: EgressSource;
   readonly deny: EgressDeny;
 }
 
@@ -56,7 +57,7 @@ export function buildSandboxEgressDenyAuditEntry({
 }: {
   readonly timestamp: Date;
   readonly sandbox: SandboxCapability;
-  readonly invocation: AuditInvocation;
+  readonly invocation: EgressSource;
   readonly deny: EgressDeny;
 }): SandboxEgressDenyEntry {
   const { kind, confidence } = sandbox;

@@ -1,3 +1,4 @@
+import type { EgressSource } from '../../../contract/types/permissions.ts';
 import { maskSensitiveData } from '../../../shared/dlp/personal-data.ts';
 import type { EgressOwner } from '../../permissions/network/egress-invocations.ts';
 
@@ -18,17 +19,6 @@ export interface EgressFailureLine {
   readonly kind: 'dns' | 'connect' | 'timeout' | 'routing';
   readonly reason: string;
 }
-
-export type AuditInvocation =
-  | { readonly kind: 'unattributed' }
-  | { readonly kind: 'shell'; readonly toolName: string; readonly toolUseId: string | null }
-  | { readonly kind: 'terminal'; readonly tabId: string }
-  | {
-      readonly kind: 'worker';
-      readonly role: string;
-      readonly pluginId: string | null;
-      readonly instanceId: string | null;
-    };
 
 export const UNPARSED_DENY_REASON = 'unparsed deny line';
 
@@ -79,7 +69,7 @@ function urlPlace(target: string): { host: string; port: number | null } {
   return url ? { host: url.hostname, port: url.port === '' ? null : Number(url.port) } : { host: target, port: null };
 }
 
-export function auditInvocationFor(owner: EgressOwner | undefined): AuditInvocation {
+export function auditInvocationFor(owner: EgressOwner | undefined): EgressSource {
   switch (owner?.kind) {
     case undefined:
       return { kind: 'unattributed' };
