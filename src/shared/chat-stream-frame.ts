@@ -59,7 +59,7 @@ type Frame =
   | { type: 'error'; error: string; systemNotice?: string }
   | { type: 'permission_mode_changed'; mode: string }
   | { type: 'compact_started'; triggerSource: string; estimatedBefore: number; preflight: number }
-  | { type: 'compact_failed' | 'recovery_exhausted' }
+  | { type: 'compact_failed' | 'recovery_exhausted' | 'save_failed' }
   | {
       type: 'compact_notice';
       removedMessages: number;

@@ -46,7 +46,7 @@ export type TurnEvent =
       compactStatus?: string;
       ownerDetail: { summary?: string; truncatedDir?: string };
     }
-  | { kind: 'compaction.failed' | 'compaction.recovery.exhausted' }
+  | { kind: 'compaction.failed' | 'compaction.recovery.exhausted' | 'session.save.failed' }
   | { kind: 'usage.reported'; ownerDetail: TurnSummary }
   | { kind: 'model.status'; ownerDetail: { status: ModelStatus } }
   | { kind: 'model.fallback'; from: string; to: string }

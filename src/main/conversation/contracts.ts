@@ -177,6 +177,8 @@ export interface TurnCallbacks extends ToolCallbacks {
   onSuggestedReply?(reply: string): void;
   onUsage?(summary: TurnSummary): void;
   onDecision?(decision: LoopDecision): void;
+  /** What was said is in memory alone. The next turn saves it too. */
+  onSaveFailed?(): void;
   /** With the source "compaction" the turn goes on. */
   onError?(message: string, systemNotice?: string, classifierCategory?: string, source?: 'compaction'): void;
   onTurnComplete?(text: string): void;

@@ -3,7 +3,9 @@ import { once } from 'node:events';
 import { test } from 'node:test';
 import { contextTooLong } from '../../../test/model-server/reply.ts';
 import type { ChatMessage } from '../../shared/chat-message.ts';
+import type { SessionStore } from '../sessions/session-store.ts';
 import { userContentText } from './history/token-estimate.ts';
+import { PostTurnHookChain } from './post-turn/post-turn-hook-chain.ts';
 import { fakeTools, startConversation } from './conversation.fixture.ts';
 
 const kinds = (events: { kind: string }[]) =>
@@ -258,4 +260,17 @@ test('a message with too many blocks of MCP servers is refused before the model 
   await assert.rejects(chat.say('Read all', { attachments }), { code: 'too-many-resources' });
   assert.deepEqual(kinds(chat.events), ['turn.started', 'turn.error', 'turn.completed']);
   assert.equal(chat.server.requests.length, 0);
+});
+
+test('the user hears that a turn could not be saved, and gets their answer all the same', async () => {
+  const sessions = { saveSession: () => Promise.reject(new Error('no space left')) } as unknown as SessionStore;
+  const memoryManager = { sessions };
+  for (const deps of [
+    { memoryManager },
+    { memoryManager, postTurnHookChain: new PostTurnHookChain({ memoryManager }) },
+  ]) {
+    await using chat = await startConversation([{ text: 'Here it is.' }], deps);
+    assert.equal((await chat.say('A question')).text, 'Here it is.');
+    assert.deepEqual(kinds(chat.events).slice(-2), ['session.save.failed', 'turn.completed']);
+  }
 });

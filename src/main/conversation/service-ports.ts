@@ -102,7 +102,7 @@ export interface TurnToolCall {
 }
 
 export interface PostTurnPort {
-  run(input: PostTurnInput): Promise<{ messagesForPersistence: ChatMessage[] }>;
+  run(input: PostTurnInput): Promise<{ messagesForPersistence: ChatMessage[]; isSaved?: boolean }>;
 }
 
 export interface PermissionManagerPort {

@@ -114,6 +114,7 @@ function callbacksFor(send: TurnEventSink, options: StreamedTurnOptions): TurnCa
     onGuidanceDropped: (text) => send({ kind: 'guidance.dropped', text }),
     onUsage: (summary) => send({ kind: 'usage.reported', ownerDetail: summary }),
     onDecision: (decision) => send({ kind: 'loop.decision', decision }),
+    onSaveFailed: () => send({ kind: 'session.save.failed' }),
     onSuggestedReply: (reply) => send({ kind: 'suggestions.updated', reply }),
     onError: (message, systemNotice, classifierCategory, source) =>
       // A window closes the stream on an error, and after a failed compaction the turn goes on.

@@ -214,6 +214,7 @@ async function save(turn: Turn, end: QueryEnd, epoch: number): Promise<void> {
       await memoryManager?.sessions.saveSession(sessionId, messages);
     } catch (error) {
       log.warn('saveSession failed: %s', error);
+      turn.callbacks.onSaveFailed?.();
     }
     return;
   }
@@ -244,7 +245,8 @@ async function save(turn: Turn, end: QueryEnd, epoch: number): Promise<void> {
     vendorModel: usage.served?.model,
     route: 'general',
   };
-  const { messagesForPersistence } = await postTurnHookChain.run(definedFields(turnInput));
+  const { messagesForPersistence, isSaved } = await postTurnHookChain.run(definedFields(turnInput));
+  if (isSaved === false) turn.callbacks.onSaveFailed?.();
   // The next save must not bring back what this one took out of the answer.
   if (loop.sessionEpoch === epoch) loop.history.restore(messagesForPersistence);
 }

@@ -88,6 +88,8 @@ function frameOf(
     }
     case 'compaction.failed':
       return { type: 'compact_failed' };
+    case 'session.save.failed':
+      return { type: 'save_failed' };
     case 'compaction.recovery.exhausted':
       return { type: 'recovery_exhausted' };
     case 'usage.reported':

@@ -92,3 +92,12 @@ function pendingText(unavailable: QorHomeRefusal | undefined): string {
       return t('homePrivacy.contentPending');
   }
 }
+
+/** Without it, a user would take the defaults for the loss of all that they had set. */
+export const unreadableSettingsNotice = (path: string): SystemNotice => ({
+  kind: 'system',
+  title: t('homePrivacy.settingsUnreadableTitle'),
+  body: t('homePrivacy.settingsUnreadable', { path }),
+  bypassFocusGate: true,
+  sticky: true,
+});

@@ -78,11 +78,12 @@ test('defaults that stand in for a damaged file never replace it, and give way w
   writeFileSync(settingsPath, '{"chat": {"systemPrompt": "mine"}');
   const service = start();
   await assert.rejects(service.patch({ appearance: { zoomLevel: 1 } }), { code: 'settings-unreadable' });
-  assert.equal(service.get('appearance').zoomLevel, 0);
+  assert.deepEqual([service.get('appearance').zoomLevel, service.isUnreadable], [0, true]);
   assert.equal(readFileSync(settingsPath, 'utf8'), '{"chat": {"systemPrompt": "mine"}');
   writeFileSync(settingsPath, '{"chat": {"systemPrompt": "mine"}}');
   await service.patch({ appearance: { zoomLevel: 1 } });
   assert.deepEqual([onDisk().chat.systemPrompt, onDisk().appearance.zoomLevel], ['mine', 1]);
+  assert.equal(service.isUnreadable, false);
 });
 
 test('a home whose configuration may not be written keeps its settings as they are', async (t) => {

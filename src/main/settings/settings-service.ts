@@ -76,6 +76,11 @@ export class SettingsService {
     return this.#store.get(section);
   }
 
+  /** The file cannot be read: nobody chose the present values, and no change is saved. */
+  get isUnreadable(): boolean {
+    return this.#store.isStandIn;
+  }
+
   getAll(): AppSettings {
     return this.#store.getAll();
   }

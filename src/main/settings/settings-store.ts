@@ -57,6 +57,11 @@ export class SettingsStore {
     return this.#settings;
   }
 
+  /** The defaults stand in for a file that cannot be read. */
+  get isStandIn(): boolean {
+    return this.#failure !== undefined;
+  }
+
   getAll(): AppSettings {
     return structuredClone(this.#settings);
   }

@@ -1,5 +1,5 @@
 import { errorMessageOf } from '../../../shared/error-message.ts';
-import { notifyHomeOutcome, type NoticeContext } from '../../home/home-notices.ts';
+import { notifyHomeOutcome, type NoticeContext, unreadableSettingsNotice } from '../../home/home-notices.ts';
 import type { HomeOutcome } from '../../home/home-preconditions.ts';
 import { createLogger } from '../../logging/logger.ts';
 import { auditRestartNotice } from '../../permissions/audit/audit-stage.ts';
@@ -22,6 +22,8 @@ export const homeNotices: CompositionModule = {
     if (!notificationService) return;
     const deliver: NoticeContext['deliver'] = (notice) => notificationService.deliver(notice);
     context.auditLogger?.onPermissionAuditRestarted((restart) => void deliver(auditRestartNotice(restart)));
+    const { settingsService } = context;
+    if (settingsService?.isUnreadable) void deliver(unreadableSettingsNotice(settingsService.settingsPath));
     if (!context.homeOutcome) return;
     notifyHomeOutcome(context.homeOutcome, { isDesktop: context.mode === 'desktop', deliver }).catch((error: unknown) =>
       log.warn('boot: a notice about the home was not shown: %s', errorMessageOf(error)),

@@ -50,6 +50,7 @@ export interface PostTurnNeeds {
 export interface PostTurnResult {
   detector: OutputDirectives;
   messagesForPersistence: ChatMessage[];
+  isSaved: boolean;
 }
 
 // What happens behind a finished turn. No step can stop a later one: whatever fails, the others are done.
@@ -68,7 +69,7 @@ export class PostTurnHookChain implements PostTurnPort {
 
     const kept = cleanedText.trim() === '' && output.trim() !== '' ? WORDLESS_ANSWER : cleanedText;
     const messagesForPersistence = kept === output ? turn.messages : withAnswer(turn.messages, output, kept);
-    await attempt('saveSession failed: %s', () =>
+    const isSaved = await attempt('saveSession failed: %s', () =>
       memoryManager?.sessions.saveSession(sessionId, messagesForPersistence),
     );
     await attempt('automatic memory capture enqueue failed: %s', () => this.#capture(turn));
@@ -82,7 +83,7 @@ export class PostTurnHookChain implements PostTurnPort {
       auditLogger?.logTurn?.(turnAuditOf(turn, cleanedText, settingsService?.get('llm'))),
     );
     await attempt('idle poke failed: %s', () => idleScheduler?.signalConversation());
-    return { detector, messagesForPersistence };
+    return { detector, messagesForPersistence, isSaved };
   }
 
   async #readDirectives({ sessionId, output }: PostTurnInput): Promise<OutputDirectives> {
@@ -117,11 +118,13 @@ export class PostTurnHookChain implements PostTurnPort {
   }
 }
 
-async function attempt(failure: string, step: () => unknown): Promise<void> {
+async function attempt(failure: string, step: () => unknown): Promise<boolean> {
   try {
     await step();
+    return true;
   } catch (error) {
     log.warn(failure, error);
+    return false;
   }
 }
 

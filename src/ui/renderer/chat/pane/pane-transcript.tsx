@@ -47,7 +47,7 @@ export function PaneTranscript({ pane, settings, search, viewMode, hidden, ref }
         position={position}
         loadedSkills={loadedSkills}
         streaming={streaming}
-        isAnswered={useAnswered(pane)}
+        isAnswered={useAnswered(pane, currentSessionId)}
         isEmpty={isEmpty}
         announcesEmpty={!hasQuestions}
         emptyState={
@@ -92,10 +92,13 @@ export function PaneTranscript({ pane, settings, search, viewMode, hidden, ref }
   );
 }
 
-function useAnswered({ chat }: PaneStores): boolean {
-  const [isAnswered, setIsAnswered] = useState(false);
-  useEffect(() => chat.onTurnEnded(({ outcome }) => setIsAnswered(outcome === 'finished')), [chat]);
-  return isAnswered;
+function useAnswered({ chat }: PaneStores, sessionId: string): boolean {
+  const [answered, setAnswered] = useState<string>();
+  useEffect(
+    () => chat.onTurnEnded(({ outcome }) => setAnswered(outcome === 'finished' ? sessionId : undefined)),
+    [chat, sessionId],
+  );
+  return answered === sessionId;
 }
 
 function hasRunningTerminal(entries: TranscriptEntries): boolean {

@@ -62,6 +62,8 @@ export function applyTurnFrame(view: TurnView, frame: ChatStreamFrame): TurnView
     }
     case 'compact_failed':
       return { round, entries: [...entries, { kind: 'system', text: t('useChatState.autoCompactFailed') }] };
+    case 'save_failed':
+      return { round, entries: [...entries, { kind: 'system', text: t('useChatState.notSaved') }] };
     case 'error': {
       const message = frame.error || t('useChatState.unknownError');
       // What was said before stays, and the reason stands below it.
