@@ -72,7 +72,7 @@ export async function spawnAgentTerminalPty(spawn: LaneSpawn, sessionId: string)
         ...{ tabId, lane: 'agent', terminalSessionId: newTerminalSessionId(), substrate: 'asrt' },
         ...{ initialCwd: cwd, currentCwd: null, cwdSource: 'unavailable', shellIntegration: false, sandboxGeneration },
       },
-      ...{ pty, ownerWindowId, shellName: shellNameOf(shell), egressAbort, egressToken: egress.token },
+      ...{ pty, ownerWindowId, shellName: shellNameOf(shell), cols: SIZE.cols, egressAbort, egressToken: egress.token },
       blocks: new TerminalBlockTracker({ nonce, marksPromptEnd: true }),
       hostNotices: wrapped.notices,
       cleanupIntegration: () => release.disposeAsync(),

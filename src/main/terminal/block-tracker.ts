@@ -98,6 +98,7 @@ export class TerminalBlockTracker {
   #userInputs = 0;
   #inputSincePromptEnd = false;
   #promptEnds = 0;
+  #promptChars = 0;
 
   #editor: LineEditor | undefined;
   #promptEndToken: string | undefined;
@@ -204,6 +205,8 @@ export class TerminalBlockTracker {
   nextBlockId = (): number => this.#nextId;
   openBlockId = (): number | undefined => this.#open?.id;
   promptEndCount = (): number => this.#promptEnds;
+  /** How much of the line the prompt takes. */
+  promptLength = (): number => this.#promptChars;
   userInputGeneration = (): number => this.#userInputs;
   typedSincePromptEnd = (): boolean => this.#inputSincePromptEnd;
   reportedShellPid = (): number | undefined => this.#shellPid;
@@ -254,6 +257,7 @@ export class TerminalBlockTracker {
         break;
       case 'input':
         this.#echo.append(text);
+        this.#changed.fire();
         break;
       default:
         this.#idle.append(text);
@@ -301,6 +305,7 @@ export class TerminalBlockTracker {
       this.#currentEditLineReport = undefined;
       this.#phase = 'input';
       this.#promptEnds += 1;
+      this.#promptChars = this.#idle.currentLine.length;
       this.#inputSincePromptEnd = false;
     }
     this.#editLinePromptReady = true;

@@ -6,10 +6,10 @@ import type { ApprovalSurfaceOperation } from '../permissions/approval/approval-
 import type { PromptState } from './block-tracker.ts';
 import type { TerminalManager } from './terminal-manager.ts';
 import type { TerminalRecord } from './terminal-record.ts';
+import { FRESH_PROMPT_WINDOW_MS } from './type-command.ts';
 import { raceSignal, settled } from './waits.ts';
 
 const MAX_CONVERSATION_TERMINALS = 16;
-export const FRESH_PROMPT_WINDOW_MS = 3000;
 const STARTING: readonly PromptState[] = ['shell-starting', 'no-shell-integration', 'between-prompts'];
 
 interface ConversationTerminal {

@@ -45,11 +45,8 @@ export async function spawnHostTerminalPty(spawn: LaneSpawn): Promise<TerminalRe
   const plan = await buildShellLaunchPlan(interpreter, env);
   onCleanup(plan.cleanup);
   signal.throwIfAborted();
-  const pty = await spawnPty(plan.command, plan.args, {
-    ...terminalSize(request),
-    cwd: initialCwd,
-    env: plan.env,
-  });
+  const size = terminalSize(request);
+  const pty = await spawnPty(plan.command, plan.args, { ...size, cwd: initialCwd, env: plan.env });
   onCleanup(() => pty.kill(process.platform === 'win32' ? undefined : 'SIGKILL'));
   const { nonce, marksPromptEnd, integrationUnavailableReason } = plan;
   const shellName = shellNameOf(plan.command);
@@ -66,7 +63,7 @@ export async function spawnHostTerminalPty(spawn: LaneSpawn): Promise<TerminalRe
         shellIntegration: false,
         ...(integrationUnavailableReason && { integrationUnavailableReason }),
       },
-      ...{ pty, ownerWindowId, shellName },
+      ...{ pty, ownerWindowId, shellName, cols: size.cols },
       blocks: new TerminalBlockTracker({ nonce, marksPromptEnd }),
       cleanupIntegration: plan.cleanup,
       control: new HostTerminalControl(agentInputOf(shellName, plan)),

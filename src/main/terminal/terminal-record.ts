@@ -32,6 +32,7 @@ export interface TerminalRecordParts {
   readonly shellName: string;
   /** Removes the files that were written for the shell. */
   readonly cleanupIntegration: () => unknown;
+  readonly cols: number;
   /** For the user's own terminals. */
   readonly control?: HostTerminalControl;
   /** Of an agent's terminal: what the sandbox has to say of it. */
@@ -59,6 +60,7 @@ export class TerminalRecord {
   readonly gone: Promise<void>;
   observation: AgentObservation | undefined;
   leaseTurn: LeaseTurn | undefined;
+  cols: number;
   closing = false;
   exited = false;
   readonly #markGone: () => void;
@@ -72,6 +74,7 @@ export class TerminalRecord {
   constructor(parts: TerminalRecordParts, listener: RecordListener) {
     this.parts = parts;
     this.#listener = listener;
+    this.cols = parts.cols;
     const { promise, resolve } = Promise.withResolvers<void>();
     this.gone = promise;
     this.#markGone = resolve;
@@ -123,6 +126,7 @@ export class TerminalRecord {
   }
 
   resize(cols: number, rows: number): void {
+    this.cols = cols;
     this.parts.pty.resize(cols, rows);
   }
 
