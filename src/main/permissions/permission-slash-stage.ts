@@ -1,5 +1,7 @@
 import type { BootstrapContext } from '../composition/service-map.ts';
+import type { PermissionModeService } from '../conversation/chat-service/permission-mode-request.ts';
 import type { ApprovalGate } from './approval/approval-gate.ts';
+import type { PermissionModeCommand } from './approval/permission-mode-change.ts';
 import type { PermissionManager } from './permission-manager.ts';
 import type { CommandedConversation } from './permission-slash-answers.ts';
 import type { HookTrustOperations } from './permission-slash-hooks.ts';
@@ -8,6 +10,8 @@ import type { ReviewerSettings } from './settings/reviewer-settings.ts';
 export interface PermissionCommandServices {
   /** Answers what the user reads. Only for what they typed themselves. */
   runPermissionCommand: (args: string, conversation: CommandedConversation) => Promise<string>;
+  /** For those who ask for another mode by other ways than the windows. */
+  loadPermissionModeService: () => Promise<PermissionModeService>;
 }
 
 /** Each is absent until its subsystem is there. */
@@ -29,6 +33,16 @@ export function permissionCommands(
       const workspace = workspaceRoots && workspaceLifecycleOf(workspaceRoots);
       const needs = { ...services, auditLogger, workspace, hookTrust, rewireReviewer: rewireReviewerAgent };
       return runPermissionCommand(args, conversation, needs);
+    },
+    async loadPermissionModeService() {
+      const { parsePermissionModeCommand } = await import('./permission-slash-parser.ts');
+      const { applyPermissionModeCommand, ...bypasses } = await import('./approval/permission-mode-change.ts');
+      return {
+        ...bypasses,
+        parsePermissionModeCommand,
+        applyPermissionModeCommand: (command: PermissionModeCommand, { approvalBypass }) =>
+          applyPermissionModeCommand(command, { ...services, auditLogger: context.auditLogger, approvalBypass }),
+      };
     },
   };
 }
