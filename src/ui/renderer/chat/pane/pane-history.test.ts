@@ -51,6 +51,14 @@ test('a refused edit changes nothing and keeps its text in the form', async () =
   );
 });
 
+test('an answer that cannot be made anew stays, and the user hears why there is no other', async () => {
+  const { host, history, warnings, shown, settled } = openPane(talk);
+  await settled();
+  host.failure = 'No connection';
+  await history.retry();
+  assert.deepEqual([shown(), warnings], [talk.s1, ['No connection']]);
+});
+
 test('going back gives the message to the composer, before what the user is writing', async () => {
   const { history, draft, refTo, settled } = openPane(talk);
   await settled();

@@ -1,7 +1,7 @@
 import type { ChatGroupSurface } from '../../../../bridge/globals.ts';
 import type { RewindMode } from '../../../../contract/types/chat.ts';
 import { Emitter } from '../../../../shared/event.ts';
-import type { UserEntry } from '../../../../shared/transcript-entries.ts';
+import type { TranscriptEntries, UserEntry } from '../../../../shared/transcript-entries.ts';
 import { formatIpcError } from '../../format-ipc-error.ts';
 import type { ComposerDraft } from '../composer/composer-draft.ts';
 import type { ChatController } from '../state/chat-controller.ts';
@@ -108,8 +108,11 @@ export class PaneHistory {
     const { chat, sessions, onWarning } = this.#needs;
     const refusal = await chat.resend(...resend);
     if (!refusal) return;
-    if (refusal.admitted) await sessions.refreshSessionId();
-    else onWarning(refusal.text);
+    if (!refusal.admitted) return onWarning(refusal.text);
+    const failure = failureIn(chat.getSnapshot().entries);
+    await sessions.refreshSessionId();
+    // Where the host brought the old answer back, nothing else says why there is no new one.
+    if (failure !== undefined && failureIn(chat.getSnapshot().entries) !== failure) onWarning(failure);
   }
 
   #lastAsked(): number | undefined {
@@ -121,4 +124,10 @@ export class PaneHistory {
     this.#state = { ...this.#state, ...part };
     this.#changed.fire();
   }
+}
+
+/** What the transcript ends with, when that is a notice of what went wrong. */
+function failureIn(entries: TranscriptEntries): string | undefined {
+  const last = entries.findLast(({ kind }) => kind === 'assistant' || kind === 'user');
+  return last?.kind === 'assistant' && (last.terminalError || last.systemNotice) ? last.text : undefined;
 }

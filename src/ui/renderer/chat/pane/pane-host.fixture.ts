@@ -21,6 +21,8 @@ export function openPane(conversations: Record<string, string[]>, { loaded = Obj
     received: [] as string[],
     answer: 'Done',
     busy: false,
+    /** Why the model gives no answer. The conversation is then put back as it was. */
+    failure: undefined as string | undefined,
   };
   let lastId = 100;
   let streamId = 0;
@@ -46,15 +48,18 @@ export function openPane(conversations: Record<string, string[]>, { loaded = Obj
       ...one,
       messageId: `m${++lastId}`,
     }));
-    stored.set(host.loaded, [...rows().slice(0, from), question!, answer!]);
-    const frames = [
-      { type: 'user_message', text, messageId: question!.messageId, sessionId: host.loaded, sendRequestId },
+    const answered = [
       { type: 'text_delta', text: host.answer },
       { type: 'assistant_round', text: host.answer, messageId: answer!.messageId, hasToolCalls: false },
+    ];
+    const frames = [
+      { type: 'user_message', text, messageId: question!.messageId, sessionId: host.loaded, sendRequestId },
+      ...(host.failure === undefined ? answered : [{ type: 'error', error: host.failure }]),
       { type: 'done' },
     ] as unknown as ChatStreamFrame[];
+    if (host.failure === undefined) stored.set(host.loaded, [...rows().slice(0, from), question!, answer!]);
     for (const frame of frames) fake.fire(C.stream, { ...frame, streamId, chatGroupId: 'main' });
-    return { ok: true as const };
+    return host.failure === undefined ? { ok: true as const } : { ok: false as const, error: 'turn-failed' };
   };
   const at = (messageId: string) => rows().findIndex((message) => message.messageId === messageId);
 

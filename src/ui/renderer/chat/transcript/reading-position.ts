@@ -17,6 +17,8 @@ export class ReadingPosition {
   #viewport: HTMLElement | undefined;
   #hasMoreBelow = false;
   #isGoingToEnd = false;
+  /** Where the view was set last. The browser tells of that later, when the view may have another size. */
+  #settledTop = 0;
   #state: ReadingState = { atEnd: true, hasNews: false };
 
   readonly subscribe = this.#changed.event;
@@ -50,13 +52,15 @@ export class ReadingPosition {
 
   readonly #read = (): void => {
     const viewport = this.#viewport;
-    if (viewport && !this.#isGoingToEnd)
-      this.#update({ atEnd: !this.#hasMoreBelow && distanceToEnd(viewport) <= NEAR_END_PX });
+    if (!viewport || this.#isGoingToEnd || (this.#state.atEnd && viewport.scrollTop === this.#settledTop)) return;
+    this.#update({ atEnd: !this.#hasMoreBelow && distanceToEnd(viewport) <= NEAR_END_PX });
   };
 
   /** After the size of the view or of its content changed, or it is shown again. */
   readonly settle = (): void => {
-    if (this.#viewport && this.#state.atEnd) this.#viewport.scrollTop = this.#viewport.scrollHeight;
+    if (!this.#viewport || !this.#state.atEnd) return;
+    this.#viewport.scrollTop = this.#viewport.scrollHeight;
+    this.#settledTop = this.#viewport.scrollTop;
   };
 
   readonly toEnd = (): void => {

@@ -119,7 +119,8 @@ function AnswerActions({ entryRef, isLastTurn, isNotice, summary }: AnswerAction
 function SystemNotice({ entry }: { entry: AssistantEntry }) {
   const { t } = useI18n();
   const { surfaceCommands } = use(WindowServicesContext);
-  const { text, restored, noticePaneTabId } = entry;
+  const { text, createdAt = 0, noticePaneTabId } = entry;
+  const restored = entry.restored && createdAt < performance.timeOrigin; // and not just read again
   return (
     <div
       role={restored ? undefined : 'alert'}
