@@ -148,7 +148,7 @@ export type JudgeEvidence =
       readonly pause?: 'consecutive' | 'total';
       readonly decidedBy?: string;
       readonly suggestedRule?: string;
-      readonly recentlyDenied?: boolean;
+      readonly recentlyDenied?: { readonly verdict: RiskVerdict; readonly inputSummary: string };
     }
   | { readonly judged: false; readonly skip: JudgeSkip };
 

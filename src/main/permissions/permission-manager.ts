@@ -24,6 +24,7 @@ import { type IssuedPermissionRequest, IssuedDecisions, type PipelineDraft } fro
 import { failingHigh, type ReviewerInstallation } from './installed-reviewer.ts';
 import { type JudgeBreakerLimits, JudgeCircuitBreaker, type JudgePause } from './judge-breaker.ts';
 import type { RecentlyDeniedStore } from './recently-denied.ts';
+import { ReviewDispatch } from './review/review-dispatch.ts';
 import {
   checkNetworkPermission,
   type NetworkPermission,
@@ -70,6 +71,7 @@ export class PermissionManager implements PolicyState {
   readonly projectRuleScopes: ProjectRules;
   readonly alwaysAllowed = new Map<string, 'read' | 'write'>();
   readonly judgeBreaker = new JudgeCircuitBreaker();
+  readonly review = new ReviewDispatch(this);
   rules: StoredPermissionRule[] = [];
   rulesLoadError: Error | undefined;
 
@@ -290,6 +292,9 @@ export class PermissionManager implements PolicyState {
     this.#reviewer = { ...installation, classifier: failingHigh(installation.classifier) };
     this.raisePolicyGeneration();
   }
+
+  dispatchReviewer: ReviewDispatch['dispatch'] = (...call) => this.review.dispatch(...call);
+  setJudge: ReviewDispatch['setJudge'] = (...judge) => this.review.setJudge(...judge);
 
   getJudgeBreaker(limits: JudgeBreakerLimits): JudgeCircuitBreaker {
     this.judgeBreaker.setLimits(limits);
