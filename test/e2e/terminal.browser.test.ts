@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { TEST_IDS } from '../../src/ui/renderer/kit/test-ids.ts';
+import { type ModelServerRequest, startModelServer } from '../model-server/model-server.ts';
 import { type Application, startQor } from './application.ts';
 
 const shown = `document.querySelector('[data-testid=pty-terminal] .xterm-rows')?.innerText.replaceAll('\\xa0', ' ')`;
@@ -30,6 +32,51 @@ test('the user opens a terminal, works in it, finds it again after a look elsewh
   await enter(qor, 'sleep 1234');
   await qor.click('[data-testid=terminal-end]');
   await qor.waitFor(`!document.querySelector('[data-testid=pty-terminal]')`);
+  await qor.quit();
+  await qor.allProcessesEnded();
+});
+
+test('the agent types into a terminal of its own, once it may, and reads what came of it', async (t) => {
+  let call: { name: string; input: object } | undefined;
+  const results: string[] = [];
+  const script = ({ body }: ModelServerRequest) => {
+    if (!body.tools) return { text: 'Nothing.' };
+    if (call) {
+      const toolCalls = [{ name: call.name, arguments: JSON.stringify(call.input) }];
+      call = undefined;
+      return { toolCalls };
+    }
+    const messages = body.messages as { role: string; content: unknown }[];
+    results.push(JSON.stringify(messages.findLast(({ role }) => role === 'tool')?.content));
+    return { text: `Answer ${results.length}.` };
+  };
+  const server = await startModelServer({ models: ['small'], script });
+  t.after(() => server.close());
+  const ollama = { baseUrl: server.baseUrl('openai-chat'), model: 'small' };
+  const qor = await startQor(t, {
+    settings: { llm: { provider: 'ollama', vendors: { ollama } } },
+    environment: { SHELL: '/bin/bash' },
+  });
+  const ask = async (name: string, input: object) => {
+    call = { name, input };
+    await qor.click(`[data-testid=${TEST_IDS.composer}]`);
+    await qor.type('Go on');
+    await qor.press('Enter');
+  };
+  const answer = async (number: number) => {
+    await qor.waitFor(`document.querySelector('main')?.innerText.includes('Answer ${number}.')`);
+    return results[number - 1]!;
+  };
+  const approve = () => qor.click(`[data-testid="${TEST_IDS.approvalDock}"] [data-testid="${TEST_IDS.approveButton}"]`);
+
+  await ask('terminal_run', { command: 'export KEPT=42; mkdir -p deep && cd deep && pwd' });
+  await approve();
+  assert.match(await answer(1), /workspace\/deep/);
+  await ask('terminal_run', { command: 'echo "kept $KEPT"; touch /etc/nope' });
+  await approve();
+  assert.match(await answer(2), /kept 42.*Read-only file system/);
+  await ask('terminal_read', {});
+  assert.match(await answer(3), /touch \/etc\/nope/);
   await qor.quit();
   await qor.allProcessesEnded();
 });

@@ -1,6 +1,11 @@
 import { t } from '../../i18n/runtime.ts';
 import { definedFields } from '../../shared/defined-fields.ts';
-import type { PathRecord, PermissionContext as DecisionContext, PermissionDecision } from '../permissions/contracts.ts';
+import type {
+  HostTerminalTurnEvidence,
+  PathRecord,
+  PermissionContext as DecisionContext,
+  PermissionDecision,
+} from '../permissions/contracts.ts';
 import { askPerson } from './ask-person.ts';
 import { canonicalPathOf } from './canonical-path.ts';
 import { explainDenial } from './denial-explanation.ts';
@@ -85,8 +90,17 @@ async function firstDecision(call: ToolCall, manager: PermissionsOfCalls): Promi
     readOnlyHint: tool.mcpReadOnlyHint,
     canCheckpointWrite,
     hostShellExecutionPlan: shell?.plan,
+    hostTerminalTurn: hostTerminalTurnOf(call),
   });
   return manager.checkDetailed(tool.name, tool.source, category, input, context);
+}
+
+/** A command for the user's own terminal is theirs alone to allow, in the turn that they are in. */
+function hostTerminalTurnOf({ approvalMemory }: ToolCall): HostTerminalTurnEvidence | undefined {
+  const scope = approvalMemory.kind === 'key' ? approvalMemory.scope : undefined;
+  if (scope?.kind !== 'terminal-command' || scope.lane !== 'manual') return undefined;
+  const { sessionId = '', turnId = '', shell, physicalCwd, tabId } = scope;
+  return definedFields<HostTerminalTurnEvidence>({ sessionId, turnId, shell, physicalCwd, tabId });
 }
 
 function refuseDenied(call: ToolCall): never {

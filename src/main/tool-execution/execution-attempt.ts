@@ -153,8 +153,15 @@ function contextOf(call: ToolCall, abortSignal: AbortSignal): ToolExecutionConte
     authorizeBrowserSite: createBrowserSiteGuard(call),
     ...(permit !== undefined && { hostShellExecutionPermit: permit }),
     ...(routeGrant !== undefined && { executionRouteGrant: routeGrant }),
+    ...(isForUsersTerminal(call) && { hostTerminalRoute: { recheck: () => assertStillAllowed(call, abortSignal) } }),
   };
 }
+
+/** Between the start of the tool and the first key that it types, the user may have changed their mind. */
+const isForUsersTerminal = ({ approvalMemory }: ToolCall): boolean =>
+  approvalMemory.kind === 'key' &&
+  approvalMemory.scope.kind === 'terminal-command' &&
+  approvalMemory.scope.lane === 'manual';
 
 /** A schema lists all that is wrong with an input, each with its place. */
 function failureText({ tool }: ToolCall, error: unknown): string {

@@ -46,6 +46,8 @@ export { default as be_skillLoad } from './be_skillLoad.ts';
 export { default as be_skillRead } from './be_skillRead.ts';
 export { default as be_structuredCompact } from './be_structuredCompact.ts';
 export { default as be_subagentRunner } from './be_subagentRunner.ts';
+export { default as be_terminalRead } from './be_terminalRead.ts';
+export { default as be_terminalRun } from './be_terminalRun.ts';
 export { default as be_systemPromptBuilder } from './be_systemPromptBuilder.ts';
 export { default as be_toolSearch } from './be_toolSearch.ts';
 export { default as be_tools } from './be_tools.ts';

@@ -1,4 +1,5 @@
 import { type ShellServices, startShells } from '../../shell/shell-stage.ts';
+import { hostTerminalApprovalFacts } from '../../terminal/tools/terminal-run.ts';
 import { startToolExecution, type ToolExecutionServices } from '../../tool-execution/executor-stage.ts';
 import type { CompositionModule } from '../module.ts';
 
@@ -10,6 +11,7 @@ export const hooksGrants: CompositionModule = {
   name: 'hooks-grants',
   async boot(context) {
     const execution = startToolExecution(context);
+    execution.toolExecutionParts.hostTerminalFacts = hostTerminalApprovalFacts;
     return { ...execution, ...(await startShells(context, execution.toolExecutionParts)) };
   },
 };
