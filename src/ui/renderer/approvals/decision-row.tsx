@@ -73,12 +73,12 @@ export function DecisionRow(props: DecisionRowProps) {
         data-testid={TEST_IDS.denyButton}
         title={hasShortcuts ? t('toolApprovalDialog.shortcutD') : undefined}
         onClick={onDeny}
-        className="data-proposed:border-ring"
+        className="mr-auto data-proposed:border-ring"
       >
         {t('toolApprovalDialog.decisionDeny')}
         {hasShortcuts && <Kbd>D</Kbd>}
       </Button>
-      <span className="ml-auto flex flex-wrap justify-end gap-2">
+      <span className="flex flex-wrap justify-end gap-2 @max-[28rem]:contents">
         {hasMore && (
           <MoreChoices
             {...props}
@@ -94,7 +94,7 @@ export function DecisionRow(props: DecisionRowProps) {
             data-testid={TEST_IDS.allowSessionButton}
             title={session.covers}
             onClick={() => onChoose(session)}
-            className="data-proposed:border-ring"
+            className="data-proposed:border-ring @max-[28rem]:order-first @max-[28rem]:basis-full"
           >
             {session.label}
           </Button>
