@@ -2,11 +2,11 @@ import type { AuditLogger } from '../../permissions/audit/audit-logger.ts';
 import type { ApprovalServices } from '../../permissions/approval/approval-stage.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
 import type { HookTrustOperations } from '../../permissions/permission-slash-hooks.ts';
+import type { ApprovalSentenceSelector } from '../../permissions/review/approval-sentence-selector.ts';
 import type { ReviewerSettings } from '../../permissions/settings/reviewer-settings.ts';
 import type { SettingsService } from '../../settings/settings-service.ts';
 import type { WorkspaceRoots } from '../../workspace/workspace-roots.ts';
 import type { Ipc, IpcNeeds } from '../handle.ts';
-import type { ApprovalSentenceSelector } from './sentence-handler.ts';
 
 /** What the requests about permissions work with. */
 export interface PermissionsDomainContext

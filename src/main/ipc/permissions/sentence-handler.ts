@@ -1,5 +1,5 @@
 import { type IpcFailure, UNAUTHORIZED_FRAME_RESULT } from '../../../contract/ipc-result.ts';
-import type { ApprovalChoice, ToolCategory } from '../../../shared/approval.ts';
+import type { ApprovalChoice } from '../../../shared/approval.ts';
 import { isRecord } from '../../../shared/is-record.ts';
 import { PERMISSIONS } from '../../../shared/ipc-channels.ts';
 import { dispatchPermissionSlash } from '../../permissions/permission-slash.ts';
@@ -13,18 +13,6 @@ export interface PathAccessOption {
   /** It opens more than was asked for. */
   readonly widens: boolean;
   readonly path?: string;
-}
-
-/** Understands sentences, with the help of a model. */
-export interface ApprovalSentenceSelector {
-  select(question: {
-    sentence: string;
-    request: { toolName: string; category: ToolCategory | 'unknown'; source: string; candidatePath: string };
-    options: readonly PathAccessOption[];
-  }): Promise<
-    | { readonly outcome: 'selected'; readonly option: PathAccessOption }
-    | { readonly outcome: 'declined' | 'unavailable' | 'error' | 'malformed' }
-  >;
 }
 
 const refuse = (error: string, message: string): IpcFailure => ({ ok: false, error, message });
