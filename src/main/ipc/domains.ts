@@ -7,6 +7,7 @@ import { registerAttachIpc } from './attach/register-attach-ipc.ts';
 import { registerDevIpc } from './dev/register-dev-ipc.ts';
 import { registerHomeDocsIpc } from './home-docs/register-home-docs-ipc.ts';
 import { registerHostIpc } from './host/register-host-ipc.ts';
+import { registerJudgeIpc } from './judge/register-judge-ipc.ts';
 import { registerLlmIpc } from './llm/register-llm-ipc.ts';
 import { registerMemoryIpc } from './memory/register-memory-ipc.ts';
 import { registerOnboardingIpc } from './onboarding/register-onboarding-ipc.ts';
@@ -60,7 +61,7 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   diagnostics: registerDiagnosticsIpc,
   security: notBuiltYet,
   permissions: registerPermissionsIpc,
-  judge: notBuiltYet,
+  judge: registerJudgeIpc,
   window: registerWindowIpc,
   routines: notBuiltYet,
   sessionTasks: registerSessionTasksIpc,
