@@ -1,11 +1,11 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react';
 import type { TerminalPurpose } from '../../../shared/terminal-session.ts';
 import { useCopyToClipboard } from '../hooks/use-copy-to-clipboard.ts';
-import { useI18n } from '../i18n-provider.tsx';
+import { type I18n, useI18n } from '../i18n-provider.tsx';
 import { Button } from '../kit/button.tsx';
 import { useWindowService } from '../shell/window-services.ts';
 import { TerminalReviewHost } from '../terminal-review/terminal-review-host.tsx';
-import { TerminalConnection } from './terminal-connection.ts';
+import { TerminalConnection, type TerminalState } from './terminal-connection.ts';
 import { TerminalControlBar } from './terminal-control-bar.tsx';
 import { TerminalScreen } from './terminal-screen.ts';
 import { TerminalNotice } from './terminal-notice.tsx';
@@ -81,7 +81,7 @@ export function PtyTerminalView(props: PtyTerminalViewProps) {
         role="group"
         aria-label={label}
         style={{ background: look.theme.background }}
-        className="min-h-0 flex-1 overflow-hidden py-1 pl-3"
+        className="min-h-0 flex-1 overflow-hidden py-1 pl-3 [&_.xterm-viewport]:bg-transparent!"
       />
       {parts && <Ending {...props} {...parts} />}
       {parts && <Reviewed {...{ parts, revision }} />}
@@ -98,10 +98,7 @@ function Ending({ screen, connection, onClose }: PtyTerminalViewProps & Parts): 
     screen.focus();
     void connection.start(screen.size);
   };
-  const text =
-    state.kind === 'ended'
-      ? t('terminalPane.ended', { code: state.exitCode })
-      : t('terminalPane.refused', { reason: state.message });
+  const text = state.kind === 'ended' ? t('terminalPane.ended', { code: state.exitCode }) : refusalText(state, t);
   return (
     <TerminalNotice text={text} isFailure={state.kind === 'refused'}>
       <Button size="sm" variant="outline" data-testid="terminal-start-again" onClick={startAgain}>
@@ -114,6 +111,13 @@ function Ending({ screen, connection, onClose }: PtyTerminalViewProps & Parts): 
       )}
     </TerminalNotice>
   );
+}
+
+function refusalText({ reason, message }: Extract<TerminalState, { kind: 'refused' }>, t: I18n['t']): string {
+  if (reason === 'too-many-terminals') return t('terminalPane.tooMany');
+  if (reason === 'still-closing') return t('terminalPane.stillClosing');
+  if (message.startsWith('terminal cwd')) return t('terminalPane.noFolder');
+  return t('terminalPane.refused', { reason: message });
 }
 
 function Reviewed({ parts: { screen, connection }, revision }: { parts: Parts; revision: number }): ReactNode {

@@ -7,6 +7,7 @@ import {
   type TerminalDataEvent,
   type TerminalPurpose,
   type TerminalSessionInfo,
+  type TerminalSpawnRefusal,
 } from '../../../shared/terminal-session.ts';
 import type { QorApi } from '../qor-api.ts';
 
@@ -16,7 +17,7 @@ export type TerminalState =
   | { kind: 'starting' }
   | { kind: 'running'; session: TerminalSessionInfo; control?: TerminalControlState }
   | { kind: 'ended'; session: TerminalSessionInfo; exitCode: number }
-  | { kind: 'refused'; message: string };
+  | { kind: 'refused'; reason: TerminalSpawnRefusal; message: string };
 
 export interface TerminalSize {
   cols: number;
@@ -79,12 +80,12 @@ export class TerminalConnection implements Disposable {
     this.#show({ kind: 'starting' });
     const result = await api
       .spawn({ tabId, lane: 'manual', purpose, ...(cwd !== null && { cwd }), ...size })
-      .catch((error: unknown) => ({ ok: false as const, message: errorMessageOf(error) }));
+      .catch((error: unknown) => ({ ok: false, reason: 'spawn-failed', message: errorMessageOf(error) }) as const);
     const early = this.#early;
     this.#early = undefined;
     if (this.#isOver) return;
     if (!result.ok) {
-      this.#show({ kind: 'refused', message: result.message });
+      this.#show({ kind: 'refused', reason: result.reason, message: result.message });
       return;
     }
     const { session, replayed, blockMarkerToken } = result;

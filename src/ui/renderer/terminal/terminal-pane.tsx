@@ -1,10 +1,12 @@
 import { useEffect } from 'react';
 import { isPathWithin } from '../../../shared/path-within.ts';
+import { useNarrowWidth } from '../hooks/element-size.ts';
 import { useI18n } from '../i18n-provider.tsx';
 import { Button } from '../kit/button.tsx';
 import { EmptyState } from '../kit/empty-state.tsx';
 import { Icon } from '../kit/icon.tsx';
 import { type MainSurface, useMainSurfaces } from '../shell/main-surfaces.ts';
+import { usePane } from '../shell/pane-context.ts';
 import { PaneFrame } from '../shell/pane-frame.tsx';
 import { PtyTerminalMountGuard } from '../shell/pty-terminal-mount-guard.tsx';
 import type { MainViewProps } from '../shell/slots.ts';
@@ -14,6 +16,9 @@ import { useTerminalFileReview } from '../terminal-review/terminal-file-reviews.
 import { TerminalPaneHeader } from '../terminal-review/terminal-pane-header.tsx';
 import { TerminalReviewBadge } from '../terminal-review/terminal-review-badge.tsx';
 import { PtyTerminalView } from './pty-terminal-view.tsx';
+
+/** Below them the header has no room for the folder. */
+const HEADER_WIDTHS = { enter: 560, exit: 600 };
 
 /** A terminal of the user in a pane. */
 export default function TerminalPane({ surface: tabId, ...props }: MainViewProps) {
@@ -37,6 +42,8 @@ function OpenTerminal({ surface, paneId, focused }: { surface: MainSurface } & O
   const { snapshot, reveal } = useTerminalFileReview(tabId) ?? {};
   const place = snapshot?.cwd ?? cwd ?? projectRoot;
   const showChanges = reveal !== undefined && reveal !== null;
+  const { isNarrow } = useNarrowWidth(usePane().tile, HEADER_WIDTHS);
+  const badge = <TerminalReviewBadge tabId={tabId} />;
   const close = () => commands.close(tabId);
   // The next start of the application begins where the user was, as long as that is in the project.
   useEffect(() => {
@@ -49,8 +56,7 @@ function OpenTerminal({ surface, paneId, focused }: { surface: MainSurface } & O
       meta={
         <TerminalPaneHeader
           access={{ chip: t('terminalPane.host'), about: [t('terminalPane.hostAbout')] }}
-          inline={{ cwd: place }}
-          blockActions={<TerminalReviewBadge tabId={tabId} />}
+          {...(!isNarrow && { inline: { cwd: place }, blockActions: badge })}
         />
       }
       actions={
@@ -66,17 +72,22 @@ function OpenTerminal({ surface, paneId, focused }: { surface: MainSurface } & O
         </Button>
       }
     >
-      <PtyTerminalMountGuard tabId={tabId} location={`pane:${paneId}`}>
-        {(purpose) => (
-          <PtyTerminalView
-            {...{ tabId, purpose, projectRoot }}
-            label={title}
-            cwd={cwd ?? projectRoot}
-            focused={focused && !showChanges}
-            onClose={close}
-          />
-        )}
-      </PtyTerminalMountGuard>
+      <div className="flex size-full flex-col">
+        {isNarrow && <div className="flex shrink-0 px-1.5 pb-1 empty:hidden">{badge}</div>}
+        <div className="min-h-0 flex-1">
+          <PtyTerminalMountGuard tabId={tabId} location={`pane:${paneId}`}>
+            {(purpose) => (
+              <PtyTerminalView
+                {...{ tabId, purpose, projectRoot }}
+                label={title}
+                cwd={cwd ?? projectRoot}
+                focused={focused && !showChanges}
+                onClose={close}
+              />
+            )}
+          </PtyTerminalMountGuard>
+        </div>
+      </div>
       {showChanges && (
         <div className="absolute inset-0 z-10 flex flex-col bg-background">
           <Button
