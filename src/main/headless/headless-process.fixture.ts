@@ -15,7 +15,8 @@ export interface TestHome {
   home: string;
   workspace: string;
   environment: NodeJS.ProcessEnv;
-  setModel(server: ModelServer): void;
+  /** With other settings that the user has made. */
+  setModel(server: ModelServer, others?: object): void;
 }
 
 export function headlessHome(t: TestContext): TestHome {
@@ -34,9 +35,9 @@ export function headlessHome(t: TestContext): TestHome {
       QOR_SECRET_KEY_FILE: join(root, 'key'),
       QOR_USER_DATA_DIR: join(root, 'user-data'),
     },
-    setModel(server) {
+    setModel(server, others = {}) {
       const ollama = { model: 'test-model', baseUrl: server.baseUrl('openai-chat') };
-      const settings = { llm: { provider: 'ollama', vendors: { ollama } } };
+      const settings = { llm: { provider: 'ollama', vendors: { ollama } }, ...others };
       const manifest = configTrust.initialManifest({ hadLegacyConfiguration: false, hasCommittedSibling: false });
       const files = new Map([['settings.json', JSON.stringify(settings)]] as const);
       mkdirSync(join(home, 'config'), { mode: 0o700 });
