@@ -3,6 +3,7 @@ import { createLogger } from '../logging/logger.ts';
 import { beginAgentTerminalObservation } from '../shell/observation.ts';
 import { agentShellVerdict, readAgentShellState } from './agent-shell-reading.ts';
 import type { TerminalBlock } from '../../shared/terminal-session.ts';
+import { hostShellVerdict, readHostShellForeground } from './host-shell-reading.ts';
 import { refuseShell, type ShellVerdict, type VerifyOptions } from './shell-verdict.ts';
 import { isSameFolder } from './terminal-cwd.ts';
 import type { TerminalRecord } from './terminal-record.ts';
@@ -15,11 +16,16 @@ export async function verifyAgentTerminalShell(
   cwd: string,
   options?: VerifyOptions,
 ): Promise<ShellVerdict> {
+  const { pid } = parts.pty;
+  const reported = blocks.reportedShellPid();
   if (process.platform !== 'linux') {
-    return refuseShell('cwd-unverified', `the terminal's shell cannot be checked on ${process.platform}`);
+    // Elsewhere the sandbox becomes the shell itself, under one and the same number.
+    if (reported === pid)
+      return hostShellVerdict(await readHostShellForeground(pid, options), pid, parts.shellName, cwd);
+    return refuseShell('foreground-not-shell', "the shell that reported the prompt is not the terminal's shell");
   }
-  const state = await readAgentShellState(parts.pty.pid, parts.shellName, cwd, options);
-  return agentShellVerdict(state, cwd, blocks.reportedShellPid());
+  const state = await readAgentShellState(pid, parts.shellName, cwd, options);
+  return agentShellVerdict(state, cwd, reported);
 }
 
 interface ConversationCommand {
