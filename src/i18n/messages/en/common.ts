@@ -2,4 +2,5 @@ export default {
   'common.cancel': 'Cancel',
   'common.save': 'Save',
   'common.delete': 'Delete',
+  'common.retry': 'Try again',
 };

@@ -2,7 +2,9 @@
 // To add one: write en/FAMILY.ts and ko/FAMILY.ts, each a default export of whole keys ('FAMILY.name': 'Text {count}'),
 // and add its line here and in ko/index.ts. The test beside this folder compares the two languages.
 export { default as accessibilitySignals } from './accessibilitySignals.ts';
+export { default as agentBrowser } from './agentBrowser.ts';
 export { default as agentPluginPrompt } from './agentPluginPrompt.ts';
+export { default as agentStatus } from './agentStatus.ts';
 export { default as app } from './app.ts';
 export { default as appearanceTab } from './appearanceTab.ts';
 export { default as approvalAction } from './approvalAction.ts';
@@ -128,12 +130,14 @@ export { default as skillBadge } from './skillBadge.ts';
 export { default as slashPicker } from './slashPicker.ts';
 export { default as sparkline } from './sparkline.ts';
 export { default as statusBar } from './statusBar.ts';
+export { default as subAgentCard } from './subAgentCard.ts';
 export { default as subscriptionProvidersSection } from './subscriptionProvidersSection.ts';
 export { default as suggestedTasks } from './suggestedTasks.ts';
 export { default as terminalBlocks } from './terminalBlocks.ts';
 export { default as terminalFileReview } from './terminalFileReview.ts';
 export { default as terminalObservation } from './terminalObservation.ts';
 export { default as terminalPane } from './terminalPane.ts';
+export { default as toolActivity } from './toolActivity.ts';
 export { default as toolApprovalDialog } from './toolApprovalDialog.ts';
 export { default as toolDisplay } from './toolDisplay.ts';
 export { default as toolGroupCard } from './toolGroupCard.ts';

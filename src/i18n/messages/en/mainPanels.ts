@@ -6,4 +6,5 @@ export default {
   'mainPanels.command.toggleMaximize': 'Maximize the pane or show all',
   'mainPanels.command.reopenClosed': 'Open again what was closed last',
   'mainPanels.command.jumpToUnread': 'Go to what is new',
+  'mainPanels.moveToMain': 'Move to the main area',
 };

@@ -7,6 +7,8 @@ export default {
   'terminalPane.tooMany': 'Too many terminals are open. Close one first.',
   'terminalPane.stillClosing': 'The last shell of this terminal is still ending. Try again in a moment.',
   'terminalPane.noFolder': 'The terminal could not start: its folder is gone or belongs to no open project.',
+  'terminalPane.copyLast': 'Copy the last command with its output, to paste into a chat',
+  'terminalPane.copied': 'Copied',
   'terminalPane.startAgain': 'Start again',
   'terminalPane.close': 'Close',
   'terminalPane.agentTypes': 'The agent is about to type: {command}',

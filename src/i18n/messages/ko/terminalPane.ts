@@ -7,6 +7,8 @@ export default {
   'terminalPane.tooMany': '열린 터미널이 너무 많습니다. 먼저 하나를 닫으세요.',
   'terminalPane.stillClosing': '이 터미널의 이전 셸이 아직 종료 중입니다. 잠시 후 다시 시도하세요.',
   'terminalPane.noFolder': '터미널을 시작할 수 없습니다. 폴더가 없거나 열린 프로젝트에 속하지 않습니다.',
+  'terminalPane.copyLast': '마지막 명령과 출력을 복사하여 채팅에 붙여넣기',
+  'terminalPane.copied': '복사됨',
   'terminalPane.startAgain': '다시 시작',
   'terminalPane.close': '닫기',
   'terminalPane.agentTypes': '에이전트가 곧 입력할 명령: {command}',

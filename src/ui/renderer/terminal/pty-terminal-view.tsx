@@ -43,8 +43,8 @@ export function PtyTerminalView(props: PtyTerminalViewProps) {
     const connection = new TerminalConnection({
       ...{ api, tabId, purpose, cwd, projectRoot },
       onOutput: (chunk, replayed) => screen.write(chunk, replayed),
-      onSession: (markerToken) => {
-        terminals.noteStarted(tabId);
+      onSession: (session, markerToken) => {
+        terminals.noteStarted(session);
         screen.begin(markerToken);
       },
     });

@@ -34,7 +34,7 @@ interface ConnectionNeeds {
   /** `replayed` output was shown before: it must not be answered again. */
   onOutput: (chunk: string, replayed: boolean) => void;
   /** Marks in the output that carry the token tell where commands begin. */
-  onSession: (markerToken: string) => void;
+  onSession: (session: TerminalSessionInfo, markerToken: string) => void;
 }
 
 // One view's hold on the shell of a tab. The shell runs on without it, and the next view joins it.
@@ -89,7 +89,7 @@ export class TerminalConnection implements Disposable {
       return;
     }
     const { session, replayed, blockMarkerToken } = result;
-    onSession(blockMarkerToken);
+    onSession(session, blockMarkerToken);
     this.#show({ kind: 'running', session });
     for (const event of early) if (this.#isOurs(event)) onOutput(event.chunk, replayed);
     const wanted = this.#size;

@@ -15,6 +15,7 @@ import { TerminalChangesView } from '../terminal-review/terminal-changes-view.ts
 import { useTerminalFileReview } from '../terminal-review/terminal-file-reviews.ts';
 import { TerminalPaneHeader } from '../terminal-review/terminal-pane-header.tsx';
 import { TerminalReviewBadge } from '../terminal-review/terminal-review-badge.tsx';
+import { CopyLastCommand } from './copy-last-command.tsx';
 import { PtyTerminalView } from './pty-terminal-view.tsx';
 
 /** Below them the header has no room for the folder. */
@@ -60,16 +61,19 @@ function OpenTerminal({ surface, paneId, focused }: { surface: MainSurface } & O
         />
       }
       actions={
-        <Button
-          variant="ghost"
-          className="size-7 px-0! text-muted-foreground hover:text-foreground"
-          data-testid="terminal-end"
-          aria-label={t('sidebar.closeTerminalEnding')}
-          title={t('sidebar.closeTerminalEnding')}
-          onClick={close}
-        >
-          <Icon name="delete" />
-        </Button>
+        <>
+          <CopyLastCommand tabId={tabId} label={title} />
+          <Button
+            variant="ghost"
+            className="size-7 px-0! text-muted-foreground hover:text-foreground"
+            data-testid="terminal-end"
+            aria-label={t('sidebar.closeTerminalEnding')}
+            title={t('sidebar.closeTerminalEnding')}
+            onClick={close}
+          >
+            <Icon name="delete" />
+          </Button>
+        </>
       }
     >
       <div className="flex size-full flex-col">

@@ -1,4 +1,5 @@
 import { Emitter } from '../../../shared/event.ts';
+import type { TerminalSessionRef } from '../../../shared/terminal-session.ts';
 import type { TerminalBridge } from './terminal-connection.ts';
 
 export interface TerminalStates {
@@ -24,7 +25,7 @@ interface TabsNeeds {
 export class TerminalTabs {
   readonly #needs: TabsNeeds;
   readonly #changed = new Emitter<void>();
-  readonly #started = new Set<string>();
+  readonly #started = new Map<string, TerminalSessionRef>();
   #watched: string | undefined;
   #states: TerminalStates = { exited: new Set(), attention: new Set() };
   #isLooking = false;
@@ -39,10 +40,13 @@ export class TerminalTabs {
   readonly subscribe = this.#changed.event;
   readonly getSnapshot = (): TerminalStates => this.#states;
 
-  noteStarted = (tabId: string): void => {
-    this.#started.add(tabId);
+  noteStarted = ({ tabId, lane, terminalSessionId }: TerminalSessionRef): void => {
+    this.#started.set(tabId, { tabId, lane, terminalSessionId });
     this.#change('exited', tabId, false);
   };
+
+  /** The last shell of the tab, also when it has ended. */
+  sessionOf = (tabId: string): TerminalSessionRef | undefined => this.#started.get(tabId);
 
   noteBell = (tabId: string): void => {
     if (this.#watched !== tabId) this.#change('attention', tabId, true);
@@ -64,7 +68,7 @@ export class TerminalTabs {
     this.#isLooking = true;
     setTimeout(() => {
       this.#isLooking = false;
-      for (const tabId of [...this.#started]) if (!this.#needs.isOpen(tabId)) this.#end(tabId);
+      for (const tabId of [...this.#started.keys()]) if (!this.#needs.isOpen(tabId)) this.#end(tabId);
     }, 0);
   };
 

@@ -1,0 +1,3 @@
+export default {
+  'agentBrowser.controlling': 'Agent is controlling this tab',
+};

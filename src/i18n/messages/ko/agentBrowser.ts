@@ -1,0 +1,3 @@
+export default {
+  'agentBrowser.controlling': '에이전트가 이 탭을 제어 중',
+};
