@@ -9,9 +9,10 @@ import { formatTerminalBlockAttachment } from '../terminal-review/terminal-block
 export function CopyLastCommand({ tabId, label }: { tabId: string; label: string }) {
   const { t } = useI18n();
   const { terminal: api } = useWindowService('api');
-  const session = useWindowService('terminalTabs').sessionOf(tabId);
+  const terminals = useWindowService('terminalTabs');
   const { copy, copied } = useCopyToClipboard();
   const copyBlock = async () => {
+    const session = terminals.sessionOf(tabId);
     if (!session) return;
     const list = await api.listBlocks(session);
     const last = list.ok ? list.blocks.find(({ command }) => command !== '') : undefined;

@@ -2,14 +2,9 @@ import type { WindowServices } from '../shell/window-services.ts';
 
 type Places = Pick<WindowServices, 'mainSurfaces' | 'sideTabSinks' | 'paneLayout'>;
 
-/** Whether the window still has the tab: in its main area or in the side panel of a pane. */
-export const isTabOpen =
-  ({ mainSurfaces, sideTabSinks, paneLayout }: Places) =>
-  (tabId: string): boolean =>
-    mainSurfaces.get(tabId) !== undefined ||
-    paneLayout.getSnapshot().groups.some(({ id }) =>
-      sideTabSinks
-        .get(id)
-        ?.snapshot()
-        .some((tab) => tab.tabId === tabId),
-    );
+/** The terminals of the window: in its main area, and in the side panels of its panes. */
+export function openTerminals({ mainSurfaces, sideTabSinks, paneLayout }: Places): Set<string> {
+  const sideTabs = paneLayout.getSnapshot().groups.flatMap(({ id }) => [...(sideTabSinks.get(id)?.snapshot() ?? [])]);
+  const tabs = [...mainSurfaces.getSnapshot(), ...sideTabs];
+  return new Set(tabs.filter(({ kind }) => kind === 'terminal').map(({ tabId }) => tabId));
+}

@@ -76,19 +76,21 @@ test('a shell ends when its tab has left the window, and not while it moves', ()
   mock.timers.enable({ apis: ['setTimeout'] });
   const { host, api } = connect(started);
   let isOpen = true;
-  const tabs = new TerminalTabs({ api, isOpen: () => isOpen });
+  const tabs = new TerminalTabs({ api, openTerminals: () => new Set(isOpen ? [tabId] : []) });
+  tabs.follow();
+  mock.timers.tick(1);
   tabs.noteStarted(session);
   tabs.noteBell(tabId);
   assert.ok(tabs.getSnapshot().attention.has(tabId));
   tabs.watch(tabId, true);
   assert.ok(!tabs.getSnapshot().attention.has(tabId));
   isOpen = false;
-  tabs.endClosed();
+  tabs.follow();
   isOpen = true; // it has arrived elsewhere
   mock.timers.tick(1);
   assert.deepEqual(host.argsOf(terminal.kill), []);
   isOpen = false;
-  tabs.endClosed();
+  tabs.follow();
   mock.timers.tick(1);
   assert.deepEqual(host.argsOf(terminal.kill), [[{ tabId }]]);
   mock.timers.reset();

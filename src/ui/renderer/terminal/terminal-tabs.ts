@@ -18,13 +18,15 @@ declare module '../shell/window-services.ts' {
 
 interface TabsNeeds {
   api: Pick<TerminalBridge, 'onExit' | 'kill'>;
-  isOpen: (tabId: string) => boolean;
+  openTerminals: () => ReadonlySet<string>;
 }
 
 // What the window knows of its terminals beside their views. A shell ends when its tab has left the window for good.
 export class TerminalTabs {
   readonly #needs: TabsNeeds;
   readonly #changed = new Emitter<void>();
+  /** Also those that were opened by an earlier load of the page, and not shown since. */
+  readonly #known = new Set<string>();
   readonly #started = new Map<string, TerminalSessionRef>();
   #watched: string | undefined;
   #states: TerminalStates = { exited: new Set(), attention: new Set() };
@@ -62,17 +64,20 @@ export class TerminalTabs {
     };
   };
 
-  /** A tab that moves is for a moment nowhere: only those count that are still gone once the move is over. */
-  endClosed = (): void => {
+  /** Called when tabs come and go. One that moves is nowhere for a moment, so the look comes after the move. */
+  follow = (): void => {
+    for (const tabId of this.#needs.openTerminals()) this.#known.add(tabId);
     if (this.#isLooking) return;
     this.#isLooking = true;
     setTimeout(() => {
       this.#isLooking = false;
-      for (const tabId of [...this.#started.keys()]) if (!this.#needs.isOpen(tabId)) this.#end(tabId);
+      const open = this.#needs.openTerminals();
+      for (const tabId of [...this.#known]) if (!open.has(tabId)) this.#end(tabId);
     }, 0);
   };
 
   #end(tabId: string): void {
+    this.#known.delete(tabId);
     this.#started.delete(tabId);
     this.#change('exited', tabId, false);
     this.#change('attention', tabId, false);

@@ -1,14 +1,14 @@
 import { lazy } from 'react';
 import { defineSlots } from '../shell/slot-lists.ts';
 import type { WindowServices } from '../shell/window-services.ts';
-import { isTabOpen } from './open-tabs.ts';
+import { openTerminals } from './open-tabs.ts';
 import { TerminalTabs } from './terminal-tabs.ts';
 
 function createTerminalTabs(services: WindowServices): Partial<WindowServices> {
   const { api, mainSurfaces, sideTabSinks } = services;
-  const tabs = new TerminalTabs({ api: api.terminal, isOpen: isTabOpen(services) });
-  mainSurfaces.subscribe(tabs.endClosed);
-  sideTabSinks.onChanged(tabs.endClosed);
+  const tabs = new TerminalTabs({ api: api.terminal, openTerminals: () => openTerminals(services) });
+  mainSurfaces.subscribe(tabs.follow);
+  sideTabSinks.onChanged(tabs.follow);
   return { terminalTabs: tabs, terminalStates: tabs };
 }
 
