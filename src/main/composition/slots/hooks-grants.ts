@@ -12,6 +12,8 @@ export const hooksGrants: CompositionModule = {
   async boot(context) {
     const execution = startToolExecution(context);
     execution.toolExecutionParts.hostTerminalFacts = hostTerminalApprovalFacts;
+    const { recordReviewerDecision } = context;
+    if (recordReviewerDecision) Object.assign(execution.toolExecutionParts, { recordReviewerDecision });
     return { ...execution, ...(await startShells(context, execution.toolExecutionParts)) };
   },
 };

@@ -1,9 +1,13 @@
 import { isRecord } from '../../../shared/is-record.ts';
 import { isRiskLevel, type RiskVerdict } from '../../../shared/risk-verdict.ts';
+import { dlpRedactInputForPrompt } from '../../shell-analysis/risk/risk-user-prompt.ts';
 import { PermissionContractError, type VerdictCacheReason } from '../contracts.ts';
 import type { ReviewerClassifier, RiskTrace } from '../installed-reviewer.ts';
 import type { VerdictCache, VerdictScope } from '../verdict-cache.ts';
 import { type Judge, type JudgedCall, type JudgeRequest, JudgeStageError, type JudgeVerdict } from './judge.ts';
+
+/** Of each field; a text that was cut is longer by the sign for that. */
+const SHOWN_CHARS = 200;
 
 export interface BuiltinLlmJudgeNeeds {
   readonly classifier?: ReviewerClassifier<JudgedCall> | undefined;
@@ -35,7 +39,7 @@ export class BuiltinLlmJudge implements Judge {
     // The rules may have learnt something since the model looked.
     if (cache && ruleVerdict.level !== 'high' && !ruleVerdict.requiresExplicitApproval) {
       const found = cache.lookup(invocation, cacheScope);
-      if (found.hit) return verdictOf(found.verdict, { outcome: 'cache', cacheReason: 'hit' });
+      if (found.hit) return verdictOf(forWhole(invocation, found.verdict), { outcome: 'cache', cacheReason: 'hit' });
       cacheReason = found.reason;
     }
     const trace = await classifier.classifyWithTrace(invocation, { abortSignal });
@@ -48,8 +52,16 @@ export class BuiltinLlmJudge implements Judge {
     if (outcome === 'fresh' && !finalVerdict.requiresExplicitApproval) {
       await cache?.store(invocation, cacheScope, finalVerdict);
     }
-    return verdictOf(finalVerdict, { outcome, cacheReason });
+    const verdict = outcome === 'fresh' ? forWhole(invocation, finalVerdict) : finalVerdict;
+    return verdictOf(verdict, { outcome, cacheReason });
   }
+}
+
+/** A model that was shown the beginning of a long text can't vouch for its end. */
+function forWhole({ finalInput }: JudgedCall, verdict: RiskVerdict): RiskVerdict {
+  const isCut = Object.values(dlpRedactInputForPrompt(finalInput)).some((text) => text.length > SHOWN_CHARS);
+  if (!isCut || verdict.level === 'high') return verdict;
+  return { level: 'high', reason: `the reviewer saw only a part of the call (${verdict.reason})` };
 }
 
 function verdictOf(

@@ -115,6 +115,15 @@ test('the same call needs no second look, and another folder is another call', a
   assert.equal(asked(), 3);
 });
 
+test('a harmless beginning lets no long call pass, not even the second time', async (t) => {
+  temporaryHome(t);
+  const { decide, review } = reviewed(low);
+  for (const outcome of ['fresh', 'cache']) {
+    const { result, resolved } = await review(decide(), { finalInput: { query: `weather${' '.repeat(300)}secrets` } });
+    assert.deepEqual([result.outcome, resolved.decision], [outcome, 'ask']);
+  }
+});
+
 test('without judges, or while they are exchanged, the user decides', async (t) => {
   temporaryHome(t);
   const { manager, decide, review } = reviewed(low);

@@ -25,6 +25,8 @@ export interface ReviewServices {
   /** The models that the user picked for them. */
   getReviewerModels: () => ReviewerModels;
   getApprovalSentenceSelector: () => ApprovalSentenceSelector;
+  /** Why a call was let pass because of an earlier answer. */
+  recordReviewerDecision: (row: object) => Promise<void>;
   /** Always the one that works at the moment. */
   rationaleScopeReviewer: RationaleScopeReviewer;
 }
@@ -80,6 +82,8 @@ export async function startReview(
       return { model: settings.model, stages: settings.chain.map(({ model }) => model ?? null) };
     },
     getApprovalSentenceSelector: () => selector,
+    recordReviewerDecision: (row) =>
+      auditLogger.append({ timestamp: new Date().toISOString(), type: 'reviewer_decision', ...row }),
     rationaleScopeReviewer: { reevaluate: (question, records) => scopeReviewer.reevaluate(question, records) },
   };
 }
