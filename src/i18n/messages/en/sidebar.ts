@@ -116,4 +116,5 @@ export default {
   'sidebar.removeProjectCancel': 'Cancel',
   'sidebar.removeProjectConfirm': 'Remove project',
   'sidebar.defaultProject': 'Workspace',
+  'sidebar.subAgentConversation': 'Conversation of a sub-agent',
 };

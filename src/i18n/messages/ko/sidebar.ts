@@ -117,4 +117,5 @@ export default {
   'sidebar.removeProjectCancel': '취소',
   'sidebar.removeProjectConfirm': '프로젝트 제거',
   'sidebar.defaultProject': '작업 공간',
+  'sidebar.subAgentConversation': '하위 에이전트의 대화',
 };

@@ -1,6 +1,6 @@
 import { t } from '../../../i18n/translate.ts';
 import type { HtmlPreviewOptions } from './preview-request.ts';
-import { buildHtmlPreviewThemeStyle } from './preview-theme.ts';
+import { buildHtmlPreviewThemeStyle } from '../../../shared/appearance/html-preview-theme.ts';
 
 // The page of a preview window: a bar, and the document in a frame without an origin, where it reaches neither the bar nor
 // the network. The user alone decides whether its scripts run.

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/is-record.ts';
-import { type PreviewThemeTokens, usablePreviewThemeTokens } from './preview-theme.ts';
+import { type PreviewThemeTokens, usablePreviewThemeTokens } from '../../../shared/appearance/html-preview-theme.ts';
 
 // What a page may ask of a preview window. The document itself is taken as it is: it runs where it can harm nobody.
 export interface HtmlPreviewOptions {

@@ -1,6 +1,7 @@
 import type { AskUserQuestionRequest } from '../../../shared/ask-user-question.ts';
 import type { ToolRow } from '../../../shared/transcript-entries.ts';
 import type { Slot, ViewSlot } from '../shell/slots.ts';
+import type { PaneStores } from './pane/pane-stores.ts';
 
 // The places of a chat pane that features fill. Each view reads the state of its pane by `chatGroupId`.
 export interface ChatSlotProps {
@@ -22,6 +23,11 @@ export interface StatusRowSlot extends ViewSlot<ChatSlotProps> {
   side: 'start' | 'end';
 }
 
+export interface SidePanelSlotProps extends ChatSlotProps {
+  pane: PaneStores;
+  open: boolean;
+}
+
 // Open questions of the agent, the oldest first. Main and side chats show them in the same way.
 export interface QuestionDockProps {
   requests: readonly AskUserQuestionRequest[];
@@ -37,5 +43,6 @@ export interface ChatSlots {
   composerAbove: ViewSlot<ChatSlotProps>;
   composerMenus: ComposerMenuSlot;
   statusRow: StatusRowSlot;
-  sidePanel: ViewSlot<ChatSlotProps>;
+  /** Stands beside the chat, also while it is closed. */
+  sidePanel: ViewSlot<SidePanelSlotProps>;
 }

@@ -13,12 +13,13 @@ import { useSlots } from '../../shell/slot-lists.ts';
 import type { ChatPaneProps } from '../../shell/slots.ts';
 import { useWindowService } from '../../shell/window-services.ts';
 import { useSessionsList } from '../../sidebar/sessions/sessions-list.ts';
+import type { SideChatOfPane } from '../state/chat-group-state.ts';
 import { useChatPlace, useChatValue } from '../state/use-chat-state.ts';
 import type { TranscriptHandle } from '../transcript/transcript-props.ts';
 import { useTranscriptSearch } from '../transcript/transcript-search.ts';
 import { CodeRewindDialog } from './dialogs/code-rewind-dialog.tsx';
 import { useDocumentOpenHandshake } from './documents/document-open-handshake.ts';
-import { useSidePanel } from './documents/side-panel-of-pane.ts';
+import { useSideChatOf, useSidePanel } from './documents/side-panel-of-pane.ts';
 import { PaneComposer } from './pane-composer.tsx';
 import { type PaneStores, usePaneStores } from './pane-stores.ts';
 import { PaneTranscript } from './pane-transcript.tsx';
@@ -39,7 +40,8 @@ export function ChatPane(props: ChatPaneProps) {
     status: sessionStatus,
   } = useSyncExternalStore(sessions.subscribe, sessions.getSnapshot);
   const status = useStatusBarVendor(api);
-  usePlace(pane, props);
+  const sidePanel = useSidePanel(chatGroupId);
+  usePlace(pane, props, useSideChatOf(sidePanel));
   const hasQuestions = useChatValue(chat, (state) => state.askQuestions.length > 0);
   const awaitsUser = usePendingApprovals(currentSessionId).length > 0 || hasQuestions;
   useEffect(() => queue.delivery.setHeld(awaitsUser || sessionStatus !== 'shown'), [queue, awaitsUser, sessionStatus]);
@@ -58,7 +60,6 @@ export function ChatPane(props: ChatPaneProps) {
   );
 
   const root = useRef<HTMLElement>(null);
-  const sidePanel = useSidePanel(chatGroupId);
   useDocumentOpenHandshake({ sessionId: currentSessionId, rootElement: () => root.current, panel: sidePanel });
   const panels = useSlots('sidePanel');
   const place = use(PaneContext)?.panel;
@@ -113,6 +114,7 @@ export function ChatPane(props: ChatPaneProps) {
           search={search}
           viewMode={shownView}
           hidden={hidden}
+          panel={sidePanel}
         />
         <PaneComposer {...{ pane, status, commandActions, awaitsUser }} isReadOnly={shownView !== undefined} />
         {thumbnailOpen && (
@@ -126,17 +128,22 @@ export function ChatPane(props: ChatPaneProps) {
           onCancel={() => history.askRewind(undefined)}
           onRestore={(mode: RewindMode) => history.rewind(mode)}
         />
-        {panelOpen &&
-          !hidden &&
+        {!hidden &&
           place &&
-          panels.map(({ key, view: View }) => createPortal(<View chatGroupId={chatGroupId} />, place, key))}
+          panels.map(({ key, view: View }) =>
+            createPortal(<View {...{ chatGroupId, pane }} open={panelOpen} />, place, key),
+          )}
       </section>
     ),
   });
 }
 
 /** Tells the rest of the window which conversation stands here, and lets it be changed from there. */
-function usePlace(pane: PaneStores, { hidden, paneHidden, focused }: ChatPaneProps): void {
+function usePlace(
+  pane: PaneStores,
+  { hidden, paneHidden, focused }: ChatPaneProps,
+  sideChat: SideChatOfPane | null,
+): void {
   const { chat, sessions, draft, appDrafts } = pane;
   const { currentSessionId, currentSessionProject, status } = useSyncExternalStore(
     sessions.subscribe,
@@ -147,7 +154,7 @@ function usePlace(pane: PaneStores, { hidden, paneHidden, focused }: ChatPanePro
     useMemo(
       () => ({
         ...{ currentSessionId, currentSessionProject, hidden, paneHidden },
-        sideChat: null,
+        sideChat,
         inTransition: status !== 'shown',
         loadSession: sessions.handleLoadSession,
         startNewChat: async (project, text) => {
@@ -159,7 +166,18 @@ function usePlace(pane: PaneStores, { hidden, paneHidden, focused }: ChatPanePro
         prefillComposer: draft.setText,
         stageAppMessage: appDrafts.stage,
       }),
-      [currentSessionId, currentSessionProject, status, hidden, paneHidden, focused, sessions, draft, appDrafts],
+      [
+        currentSessionId,
+        currentSessionProject,
+        status,
+        hidden,
+        paneHidden,
+        focused,
+        sideChat,
+        sessions,
+        draft,
+        appDrafts,
+      ],
     ),
   );
 }

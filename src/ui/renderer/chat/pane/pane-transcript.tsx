@@ -10,6 +10,7 @@ import type { EntryRef, MessageEdit } from '../transcript/transcript-context.ts'
 import type { CheckpointView, TranscriptHandle } from '../transcript/transcript-props.ts';
 import { TranscriptSearchBar } from '../transcript/transcript-search-bar.tsx';
 import type { TranscriptSearch } from '../transcript/transcript-search.ts';
+import { showTarget, type SidePanelOfPane } from './documents/side-panel-of-pane.ts';
 import { ViewModeBanner } from './notices/view-mode-banner.tsx';
 import type { PaneStores } from './pane-stores.ts';
 import { EmptyChat } from './surroundings/empty-chat.tsx';
@@ -21,11 +22,12 @@ interface PaneTranscriptProps {
   search: TranscriptSearch;
   viewMode: CheckpointView | undefined;
   hidden: boolean;
+  panel: SidePanelOfPane | undefined;
   ref: RefObject<TranscriptHandle | null>;
 }
 
 /** What was said in a pane, and all that can be done with it. */
-export function PaneTranscript({ pane, settings, search, viewMode, hidden, ref }: PaneTranscriptProps) {
+export function PaneTranscript({ pane, settings, search, viewMode, hidden, panel, ref }: PaneTranscriptProps) {
   const { chat, sessions, draft, history, checkpoints, position } = pane;
   const entries = useChatValue(chat, (state) => state.entries);
   const streaming = useChatValue(chat, (state) => state.streaming);
@@ -68,6 +70,7 @@ export function PaneTranscript({ pane, settings, search, viewMode, hidden, ref }
           processingDisplayLevel={settings.chat.processingDisplayLevel}
           activeVendor={settings.llm.provider}
           edit={useMessageEdit(pane, streaming)}
+          onPreviewTarget={panel && ((target) => showTarget(panel, currentSessionId, target))}
           actions={{
             ...useStars(pane, currentSessionId),
             handleEnterView: (compactNum) => void checkpoints.handleEnterView(compactNum),

@@ -5,7 +5,7 @@ const MAX_DEPTH = 4;
 /** Below this depth only fields that name a path are read. */
 const OTHER_FIELDS_DEPTH = 2;
 
-const PATH_KEYS = new Set([
+export const PATH_KEYS = new Set([
   ...['path', 'paths', 'file', 'files', 'filename', 'filepath', 'file_path', 'folder', 'directory', 'cwd'],
   ...['sourcepath', 'destinationpath', 'archivepath', 'source', 'destination', 'target'],
 ]);

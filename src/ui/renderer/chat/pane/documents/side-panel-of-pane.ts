@@ -1,5 +1,6 @@
 import { use, useSyncExternalStore } from 'react';
 import { WindowServicesContext } from '../../../shell/window-services.ts';
+import type { SideChatOfPane } from '../../state/chat-group-state.ts';
 import type { PreviewTarget } from '../../transcript/changes/turn-changes.ts';
 
 export interface SidePanelContent {
@@ -16,6 +17,7 @@ export interface SidePanelState {
   readonly activeTabId: string | null;
   /** What can be shown beside this conversation. */
   readonly targets: readonly PreviewTarget[];
+  readonly sideChat?: SideChatOfPane | null;
 }
 
 /** What the panel beside a chat offers to the rest of the pane. */
@@ -38,4 +40,14 @@ const silent = () => () => {};
 export function useSidePanel(chatGroupId: string): SidePanelOfPane | undefined {
   const { sidePanels } = use(WindowServicesContext) as { sidePanels?: SidePanels };
   return useSyncExternalStore(sidePanels?.subscribe ?? silent, () => sidePanels?.get(chatGroupId));
+}
+
+export const useSideChatOf = (panel: SidePanelOfPane | undefined): SideChatOfPane | null =>
+  useSyncExternalStore(panel?.subscribe ?? silent, () => panel?.getSnapshot().sideChat ?? null);
+
+/** Shows beside the chat what was chosen in its text. */
+export function showTarget(panel: SidePanelOfPane, sessionId: string, target: PreviewTarget): void {
+  panel.addTarget(sessionId, target);
+  panel.openInEphemeral({ source: 'preview', targetId: target.id });
+  panel.openPanel();
 }

@@ -119,7 +119,7 @@ function countDiff(diff: PreviewTarget['diff']): Pick<FileChangeRow, 'added' | '
 
 const isAbsolute = (path: string) => /^(?:\/|~|[A-Za-z]:[\\/]|\\\\)/.test(path);
 
-function fileKey(path: string, root: string | undefined): string {
+export function fileKey(path: string, root: string | undefined): string {
   const whole = (isAbsolute(path) || !root ? path : `${root}/${path}`).replaceAll('\\', '/');
   const segments: string[] = [];
   for (const segment of whole.split('/').slice(1)) {

@@ -120,7 +120,7 @@ async function openPage(
   }
 }
 
-function currentThemeTokens(): Record<string, string> {
+export function currentThemeTokens(): Record<string, string> {
   const style = getComputedStyle(document.documentElement);
   const names = [...THEME_TOKEN_NAMES, ...THEME_SURFACE_NAMES];
   return Object.fromEntries(names.map((name) => [name, style.getPropertyValue(`--${name}`).trim()]));

@@ -1,7 +1,7 @@
-import { DEFAULT_APPEARANCE } from '../../../shared/appearance.ts';
-import { resolveTheme, THEME_SURFACE_NAMES, THEME_TOKEN_NAMES } from '../../../shared/appearance/resolve-theme.ts';
-import { requireScheme } from '../../../shared/appearance/schemes.ts';
-import { isRecord } from '../../../shared/is-record.ts';
+import { DEFAULT_APPEARANCE } from '../appearance.ts';
+import { resolveTheme, THEME_SURFACE_NAMES, THEME_TOKEN_NAMES } from './resolve-theme.ts';
+import { requireScheme } from './schemes.ts';
+import { isRecord } from '../is-record.ts';
 
 // A preview wears the colours of the window that opened it. They become part of a style sheet, so each must be the bare
 // numbers of a colour.
