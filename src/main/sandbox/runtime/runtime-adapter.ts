@@ -8,6 +8,7 @@ import { HeldPlaces } from '../filesystem/control-folders.ts';
 import { buildPerCommandSandboxCustomConfig, type SandboxFilesystemSettings } from '../filesystem/filesystem-policy.ts';
 import { unconfined } from '../host-shell-plan.ts';
 import { sandboxState, type SandboxState } from '../sandbox-state.ts';
+import { guardBridges } from './bridge-guard.ts';
 import { checkLinuxWrappedCommand } from './linux-wrapper.ts';
 import { checkMacWrappedCommand } from './mac-wrapper.ts';
 import { proxyEnvironment } from './proxy-environment.ts';
@@ -53,6 +54,7 @@ export class SandboxRuntimeAdapter {
   readonly #turns = new KeyedQueue();
   readonly #places = new HeldPlaces();
   readonly #socketFolders = new Map<object, Set<string>>();
+  #bridgeGuard: Disposable | undefined;
   #active: { runtime: Runtime; config: RuntimeConfig; settings: AsrtSandboxSettings } | undefined;
 
   constructor(state: SandboxState = sandboxState) {
@@ -77,6 +79,7 @@ export class SandboxRuntimeAdapter {
     if (this.#active) throw new Error('initializeAsrtSandbox: already active — refusing to re-initialize');
     const { SandboxManager: runtime } = await import('@anthropic-ai/sandbox-runtime');
     const config = buildSandboxConfig(settings);
+    if (process.platform === 'linux') this.#bridgeGuard = guardBridges();
     try {
       await runtime.initialize(config);
       this.#active = { runtime, config, settings };
@@ -84,6 +87,7 @@ export class SandboxRuntimeAdapter {
     } catch (error) {
       this.#active = undefined;
       await runtime.reset().catch(() => undefined); // the failure that led here says more
+      this.#bridgeGuard?.[Symbol.dispose]();
       throw error;
     }
     const { platform } = process;
@@ -131,6 +135,7 @@ export class SandboxRuntimeAdapter {
     const awake = setInterval(() => undefined, 1_000); // the runtime waits with timers that let the process end
     try {
       await this.#turns.run(TURNS, () => active?.runtime.reset());
+      if (active) this.#bridgeGuard?.[Symbol.dispose]();
     } finally {
       clearInterval(awake);
       this.#state.wrappedMcpServers.clear();

@@ -1,6 +1,6 @@
 import { realpathSync, statSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { createLogger } from '../../logging/logger.ts';
 
 // Programs that the sandbox runtime brings along. They are run or loaded by path, so each is looked for before it is named.
@@ -9,8 +9,10 @@ const log = createLogger('sandbox');
 
 const HELPER_FOLDERS: Readonly<Record<string, string>> = { x64: 'x64', arm64: 'arm64' };
 
+const packages = createRequire(import.meta.url);
+
 const vendored = (...names: string[]): string =>
-  join(dirname(fileURLToPath(import.meta.resolve('@anthropic-ai/sandbox-runtime'))), '..', 'vendor', ...names);
+  join(dirname(packages.resolve('@anthropic-ai/sandbox-runtime')), '..', 'vendor', ...names);
 
 /** It keeps commands from the sockets of other programs. */
 export function getVendoredApplySeccompPath(): string | undefined {
