@@ -38,11 +38,12 @@ async function buildProcesses() {
     platform: 'node',
     external,
     logLevel: 'warn',
+    checks: { ineffectiveDynamicImport: false }, // from source they count
     output: {
       dir: join(shipped, 'main'),
-      format: 'esm',
-      entryFileNames: '[name].mjs',
-      chunkFileNames: 'chunks/[name]-[hash].mjs',
+      format: 'cjs', // modules of the newer kind take Node twice as long to load
+      entryFileNames: '[name].cjs',
+      chunkFileNames: 'chunks/[name]-[hash].cjs',
       // what every headless start needs lies in one file: forty small ones cost it a third of its time
       codeSplitting: {
         groups: [

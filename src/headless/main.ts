@@ -43,7 +43,10 @@ const written = (stream: NodeJS.WriteStream) =>
     stream.write('', () => resolve()); // also called when nobody reads any more
   });
 
-const status = await main().catch((error: unknown) => report(error, EXIT_FAILED));
-await Promise.all([written(process.stdout), written(process.stderr)]);
-// What a boot that was interrupted left running must not keep the process, nor start anything behind its end.
-process.exit(status);
+void main()
+  .catch((error: unknown) => report(error, EXIT_FAILED))
+  .then(async (status) => {
+    await Promise.all([written(process.stdout), written(process.stderr)]);
+    // What a boot that was interrupted left running must not keep the process, nor start anything behind its end.
+    process.exit(status);
+  });

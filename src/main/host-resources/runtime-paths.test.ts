@@ -13,11 +13,11 @@ const built = {
 };
 
 for (const [name, files, expected] of [
-  ['a build with windows', ['dist/src/main/main.mjs', 'dist/src/bridge-main.js'], built],
-  ['a build without windows', ['dist/src/main/main.mjs', 'dist/src/main/headless-manifest.json'], built],
+  ['a build with windows', ['dist/src/main/main.cjs', 'dist/src/bridge-main.js'], built],
+  ['a build without windows', ['dist/src/main/main.cjs', 'dist/src/main/headless-manifest.json'], built],
   [
     'no build',
-    ['dist/src/main/main.mjs'],
+    ['dist/src/main/main.cjs'],
     {
       distSrcDir: built.mainDir,
       mainDir: path.join(built.mainDir, 'chunks'),

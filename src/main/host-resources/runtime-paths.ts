@@ -12,7 +12,7 @@ export interface RuntimePaths {
   projectRoot: string;
 }
 
-const MAIN_ENTRY = 'main.mjs';
+const MAIN_ENTRY = 'main.cjs';
 
 export function resolveRuntimePathsFromModuleUrl(
   moduleUrl: string,

@@ -97,4 +97,4 @@ async function run(): Promise<{ ok: true; image: PreparedImage } | { ok: false; 
   }
 }
 
-process.stdout.write(JSON.stringify(await run()));
+void run().then((answer) => process.stdout.write(JSON.stringify(answer)));
