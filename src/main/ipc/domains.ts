@@ -10,8 +10,10 @@ import { registerHostIpc } from './host/register-host-ipc.ts';
 import { registerJudgeIpc } from './judge/register-judge-ipc.ts';
 import { registerLlmIpc } from './llm/register-llm-ipc.ts';
 import { registerMemoryIpc } from './memory/register-memory-ipc.ts';
+import { registerNotificationIpc } from './notification/register-notification-ipc.ts';
 import { registerOnboardingIpc } from './onboarding/register-onboarding-ipc.ts';
 import { registerPermissionsIpc } from './permissions/register-permissions-ipc.ts';
+import { registerPreviewIpc } from './preview/register-preview-ipc.ts';
 import { registerPromptsIpc } from './prompts/register-prompts-ipc.ts';
 import { registerSessionGoalIpc } from './session-goal/register-session-goal-ipc.ts';
 import { registerSessionTasksIpc } from './session-tasks/register-session-tasks-ipc.ts';
@@ -70,14 +72,14 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   update: registerUpdateIpc,
   bootstrap: notBuiltYet,
   runtime: notBuiltYet,
-  notification: notBuiltYet,
+  notification: registerNotificationIpc,
   telemetry: registerTelemetryIpc,
   shell: registerShellIpc,
   host: registerHostIpc,
   workApprovals: registerWorkApprovalsIpc,
   alerts: notBuiltYet,
   workBoard: notBuiltYet,
-  preview: notBuiltYet,
+  preview: registerPreviewIpc,
   documentEngine: notBuiltYet,
   workspace: registerWorkspaceIpc,
   nativeMenus: registerNativeMenuIpc,

@@ -104,7 +104,13 @@ function PanelBody({ chatGroupId, pane, panel, visible }: ChatPreviewRailProps &
     sessions.subscribe,
     sessions.getSnapshot,
   );
-  const { tabs, activeTabId, targets: given, sideChat } = useSyncExternalStore(panel.subscribe, panel.getSnapshot);
+  const {
+    tabs,
+    activeTabId,
+    targets: given,
+    sideChat,
+    reviewPath,
+  } = useSyncExternalStore(panel.subscribe, panel.getSnapshot);
   const spawns = useChatValue(chat, (state) => state.subAgentSpawns);
   const sideChatRuntime = useSideChatRuntime(panel);
   const sideChatWorks = useSyncExternalStore(sideChatRuntime.subscribe, () => sideChatRuntime.read().isStreaming);
@@ -112,7 +118,7 @@ function PanelBody({ chatGroupId, pane, panel, visible }: ChatPreviewRailProps &
   const { projectRoot } = currentSessionProject;
   const pages = useMemo(() => visitedPages(groups), [groups]);
   const targets = useMemo(
-    () => [...given.map(targetOfPane), ...targetsOfEntries(groups, projectRoot)],
+    () => [...given.map((target) => targetOfPane(target, projectRoot)), ...targetsOfEntries(groups, projectRoot)],
     [given, groups, projectRoot],
   );
   const targetById = useMemo(
@@ -156,7 +162,7 @@ function PanelBody({ chatGroupId, pane, panel, visible }: ChatPreviewRailProps &
     const sideChatSessionId = sideChat?.sessionId ?? null;
     switch (tab.kind) {
       case 'review':
-        return <TurnReviewTab {...{ pane, groups }} />;
+        return <TurnReviewTab {...{ pane, groups }} selectedPath={reviewPath} onSelect={panel.selectChange} />;
       case 'file':
         return <FileWorkspace {...{ pane, groups }} />;
       case 'subagent':

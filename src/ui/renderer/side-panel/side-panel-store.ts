@@ -12,6 +12,8 @@ export interface SidePanelSnapshot extends SidePanelState {
   readonly sideChat: SideChatOfPane | null;
   /** A conversation that the side chat is to show; a new record for each request. */
   readonly sideChatRequest: { sessionId: string } | undefined;
+  /** The changed file that is looked at. */
+  readonly reviewPath: string | undefined;
 }
 
 interface PanelNeeds {
@@ -42,6 +44,7 @@ export class SidePanelStore implements SidePanelOfPane {
     targets: NO_TARGETS,
     sideChat: null,
     sideChatRequest: undefined,
+    reviewPath: undefined,
   };
 
   readonly subscribe = this.#changed.event;
@@ -115,6 +118,14 @@ export class SidePanelStore implements SidePanelOfPane {
   openSideChat = (sessionId: string): void => {
     this.#change({ sideChatRequest: { sessionId } });
     this.openKind('side-chat');
+    this.openPanel();
+  };
+
+  selectChange = (reviewPath: string): void => this.#change({ reviewPath });
+
+  openReview = (path: string): void => {
+    this.selectChange(path);
+    this.openKind('review');
     this.openPanel();
   };
 

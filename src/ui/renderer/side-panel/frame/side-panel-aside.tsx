@@ -22,7 +22,11 @@ export function SidePanelAside(props: SidePanelAsideProps) {
   const { testId, label, width, minWidth, maxWidth, resizeElementRef, splitterTestId, children } = props;
   const { t } = useI18n();
   return (
-    <aside data-testid={testId} aria-label={label} className="relative size-full pl-2">
+    <aside
+      data-testid={testId}
+      aria-label={label}
+      className="relative size-full pl-2 group-data-[panel-mode=overlay]/panel:pl-0"
+    >
       <ResizeHandle
         edge="start"
         variant="inset"

@@ -43,7 +43,7 @@ export function SidePanelFrame(props: SidePanelFrameProps) {
         ...(!docked && { bottom: overlayBottom }),
       }}
       className={cn(
-        'shrink-0 overflow-hidden',
+        'group/panel shrink-0 overflow-hidden',
         docked ? 'relative self-stretch' : 'absolute top-0 right-0 z-20',
         !present && 'hidden',
         !expanded && 'pointer-events-none translate-x-3',

@@ -20,6 +20,15 @@ async function renderDiagram(code: string): Promise<string> {
   return svg;
 }
 
+const PADDING = 34;
+const MAX_HEIGHT = 480;
+
+/** As high as the diagram, which becomes smaller where it is too wide. */
+function heightOf(svg: string): number {
+  const height = Number(/viewBox="(?:-?[\d.]+ ){3}([\d.]+)"/.exec(svg)?.[1]);
+  return Math.min(MAX_HEIGHT, Math.ceil(height || MAX_HEIGHT) + PADDING);
+}
+
 export interface PendingToken {
   ready: () => void;
   dispose: () => void;
@@ -32,7 +41,7 @@ export interface DiagramFrameProps {
   onPending?: () => PendingToken;
 }
 
-type Drawing = { code: string; page: string } | { code: string; failed: true };
+type Drawing = { code: string; page: string; height: number } | { code: string; failed: true };
 
 /** A diagram from its source, in a frame that can do nothing but show it. */
 export function DiagramFrame({ code, onRendered, onPending }: DiagramFrameProps) {
@@ -56,7 +65,7 @@ export function DiagramFrame({ code, onRendered, onPending }: DiagramFrameProps)
       (svg) => {
         const themeTokens = currentThemeTokens();
         const page = previewHtmlDocument(`<body style="padding:1rem;text-align:center">${svg}</body>`, { themeTokens });
-        if (isWanted) setDrawing({ code, page });
+        if (isWanted) setDrawing({ code, page, height: heightOf(svg) });
       },
       () => {
         if (isWanted) setDrawing({ code, failed: true });
@@ -88,7 +97,8 @@ export function DiagramFrame({ code, onRendered, onPending }: DiagramFrameProps)
         referrerPolicy="no-referrer"
         srcDoc={current.page}
         onLoad={report}
-        className="my-3 h-80 w-full rounded-control border border-border-subtle"
+        style={{ height: current.height }}
+        className="my-3 w-full rounded-control border border-border-subtle"
       />
     );
   }

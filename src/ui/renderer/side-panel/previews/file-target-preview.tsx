@@ -4,6 +4,7 @@ import { previewDocumentFormatOf, previewPageFormatOf } from '../../../../shared
 import { splitPath } from '../../chat/transcript/changes/file-name.tsx';
 import { FileInfoFrame } from '../../folder-view/file-info-frame.tsx';
 import { openRefusalKey } from '../../folder-view/use-open-in-default-app.ts';
+import { fileKey } from '../../chat/transcript/changes/turn-changes.ts';
 import { formatIpcError } from '../../format-ipc-error.ts';
 import { useI18n } from '../../i18n-provider.tsx';
 import { EmptyState } from '../../kit/empty-state.tsx';
@@ -22,8 +23,10 @@ const TableDocumentGrid = lazy(async () => ({
 }));
 
 /** A file of the project, in the form that suits it. */
-export function FileTargetPreview({ target }: { target: FileTarget }) {
-  const { path, startLine, inlineText } = target;
+export function FileTargetPreview({ target: given }: { target: FileTarget }) {
+  const path = fileKey(given.path, given.workspaceRoot); // tools name files from their project on
+  const target = { ...given, path };
+  const { startLine, inlineText } = given;
   if (startLine !== undefined || inlineText !== undefined) return <FileTextPreview target={target} />;
   const format = previewDocumentFormatOf(path);
   if (format === 'csv' || format === 'tsv') return <TextTablePreview key={path} target={target} format={format} />;

@@ -49,7 +49,7 @@ export function PreviewTargetList(props: PreviewTargetListProps) {
               />
               <span className="min-w-0 flex-1">
                 <span className="block truncate">{title}</span>
-                <span className="block truncate text-meta text-muted-foreground">{detail}</span>
+                {detail !== title && <span className="block truncate text-meta text-muted-foreground">{detail}</span>}
               </span>
               {status && <TargetStatus status={status} />}
             </button>

@@ -41,9 +41,9 @@ export type PreviewTarget =
   | HtmlTarget;
 
 /** What the pane asked to be shown, in the terms of the panel. */
-export function targetOfPane(target: FileTargetOfPane): PreviewTarget {
+export function targetOfPane(target: FileTargetOfPane, workspaceRoot: string | undefined): PreviewTarget {
   const { kind, diff, path, ...named } = target;
-  if (kind !== 'diff' || !diff) return { ...named, kind: 'file', path };
+  if (kind !== 'diff' || !diff) return { ...named, kind: 'file', path, ...(workspaceRoot && { workspaceRoot }) };
   return { ...named, kind: 'diff', path, diff: { path, tool: 'edit_file', ...diff } };
 }
 

@@ -6,6 +6,7 @@ import { splitPath } from '../../chat/transcript/changes/file-name.tsx';
 import { isCompactedResult } from '../../chat/transcript/tools/compacted-tool-result.tsx';
 import { htmlPageOf } from '../../chat/transcript/tools/html-preview-card.tsx';
 import { searchHitsOfResult } from '../files/paths-mentioned.ts';
+import { toolTarget } from '../../chat/transcript/tools/tool-names.ts';
 import type { PreviewTarget, UrlTarget } from './preview-target.ts';
 
 /** What the calls of a conversation left behind, the newest first. */
@@ -18,7 +19,7 @@ export function targetsOfEntries(
 }
 
 function targetsOfCall(tool: ToolRow, createdOrder: number, workspaceRoot: string | undefined): PreviewTarget[] {
-  const { toolUseId, name, status, result, browserPreview } = tool;
+  const { toolUseId, name, status, input, result, browserPreview } = tool;
   if (status === 'running') return [];
   const named = { sourceLabel: name, toolName: name, createdOrder, ...(status === 'error' && { status }) };
 
@@ -51,10 +52,13 @@ function targetsOfCall(tool: ToolRow, createdOrder: number, workspaceRoot: strin
       return { ...named, id: `hit:${toolUseId}:${index}`, kind: 'file', title, ...place, ...shown };
     });
   }
+  const subtitle = toolTarget(input);
   const value = parseRecord(result);
-  if (value) return [{ ...named, id: `json:${toolUseId}`, kind: 'json', title: name, raw: result, value }];
+  if (value) return [{ ...named, id: `json:${toolUseId}`, kind: 'json', title: name, subtitle, raw: result, value }];
   const isStub = isCompactedResult(result);
-  return [{ ...named, id: `result:${toolUseId}`, kind: 'tool-result', title: name, raw: result, isStub, toolUseId }];
+  return [
+    { ...named, subtitle, id: `result:${toolUseId}`, kind: 'tool-result', title: name, raw: result, isStub, toolUseId },
+  ];
 }
 
 /** The pages that the agent went to, or found. */

@@ -13,15 +13,21 @@ import { FileTargetPreview } from '../previews/file-target-preview.tsx';
 import { PreviewSearchBox } from '../previews/preview-search-box.tsx';
 import { useTurnChanges } from '../use-turn-changes.ts';
 
+interface TurnReviewTabProps {
+  pane: PaneStores;
+  groups: readonly ToolGroupEntry[];
+  selectedPath: string | undefined;
+  onSelect: (path: string) => void;
+}
+
 /** What the agent changed, and the lines of its latest turn, which a message can point at. */
-export function TurnReviewTab({ pane, groups }: { pane: PaneStores; groups: readonly ToolGroupEntry[] }) {
+export function TurnReviewTab({ pane, groups, selectedPath, onSelect }: TurnReviewTabProps) {
   const { t } = useI18n();
   const split = usePersistedSplitPercent(useWindowService('api'), 'sidePanelSplitPreviewPercent');
   const { files, changes } = useTurnChanges(pane, groups);
   const [query, setQuery] = useState('');
-  const [wished, setSelected] = useState<string>();
   const { changedFiles, latestFiles, review, workspaceRoot } = changes;
-  const row = changedFiles.find(({ path }) => path === wished) ?? latestFiles[0] ?? changedFiles[0];
+  const row = changedFiles.find(({ path }) => path === selectedPath) ?? latestFiles[0] ?? changedFiles[0];
   if (changedFiles.length === 0) return <EmptyState title={t('chatPreviewRail.reviewEmpty')} />;
 
   const { draft } = pane;
@@ -33,7 +39,7 @@ export function TurnReviewTab({ pane, groups }: { pane: PaneStores; groups: read
     const file = review?.files.find((other) => other.path === path);
     if (review && file) refer({ path, startLine: 1, endLine: Math.max(1, file.lineCount), turnId: review.turnId });
   };
-  const list = <MatchedFilesList {...{ files, changes, query }} selectedPath={row?.path} onOpenFile={setSelected} />;
+  const list = <MatchedFilesList {...{ files, changes, query }} selectedPath={row?.path} onOpenFile={onSelect} />;
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       <div className="flex shrink-0 p-2">

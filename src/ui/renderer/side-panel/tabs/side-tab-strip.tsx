@@ -1,4 +1,12 @@
-import { type DragEvent, type KeyboardEvent, type ReactNode, use, useSyncExternalStore } from 'react';
+import {
+  type DragEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  use,
+  useEffect,
+  useRef,
+  useSyncExternalStore,
+} from 'react';
 import type { SideChatOfPane } from '../../chat/state/chat-group-state.ts';
 import type { SubAgentSpawn } from '../../chat/state/agent-events.ts';
 import { useI18n } from '../../i18n-provider.tsx';
@@ -33,8 +41,13 @@ export interface SideTabStripProps {
 export function SideTabStrip(props: SideTabStripProps) {
   const { tabs, activeTabId } = props;
   const { t } = useI18n();
+  const strip = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    strip.current?.querySelector('[aria-selected="true"]')?.parentElement?.scrollIntoView({ inline: 'nearest' });
+  }, [activeTabId]);
   return (
     <div
+      ref={strip}
       role="tablist"
       aria-label={t('chatPreviewRail.tabs')}
       onKeyDown={moveByKey}

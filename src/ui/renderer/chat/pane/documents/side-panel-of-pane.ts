@@ -27,6 +27,8 @@ export interface SidePanelOfPane {
   addTarget: (sessionId: string, target: PreviewTarget) => void;
   openInEphemeral: (content: { source: 'preview'; targetId: string }) => void;
   openPanel: () => void;
+  /** Shows what the agent changed in a file. */
+  openReview?: (path: string) => void;
 }
 
 /** The panels by chat group. A window without them shows no document beside a chat, and says so to the agent. */

@@ -3,19 +3,21 @@ import type { QorNamespace } from '../../../../../bridge/globals.ts';
 import { useChatValue } from '../../state/use-chat-state.ts';
 import { LatestTurnSummary } from '../../transcript/changes/latest-turn-summary.tsx';
 import { fileOperationsOfCall } from '../activity/file-operations.ts';
+import { useSidePanel } from '../documents/side-panel-of-pane.ts';
 import type { PaneStores } from '../pane-stores.ts';
 import { useLatestTurnReview } from './latest-turn-review.ts';
 
 const noTargets: readonly never[] = [];
 
-/** The files that the latest turn changed. A click shows one where it lies. */
+/** The files that the latest turn changed. A click shows one beside the chat. */
 export function LatestChanges({
-  pane: { chat, surface, sessions, history },
+  pane: { chatGroupId, chat, surface, sessions, history },
   sessionId,
 }: {
   pane: PaneStores;
   sessionId: string;
 }) {
+  const panel = useSidePanel(chatGroupId);
   const streaming = useChatValue(chat, (state) => state.streaming);
   const settledTurn = useChatValue(chat, (state) => state.settledTurn);
   const { rewinds } = useSyncExternalStore(history.subscribe, history.getSnapshot);
@@ -34,7 +36,7 @@ export function LatestChanges({
     { files, targets: noTargets, workspaceRoot: currentSessionProject.projectRoot },
   );
   if (changes.latestFiles.length === 0) return null;
-  return <LatestTurnSummary changes={changes} onReveal={(path) => void reveal(path)} />;
+  return <LatestTurnSummary changes={changes} onReveal={panel?.openReview ?? ((path) => void reveal(path))} />;
 }
 
 const reveal = (path: string) =>
