@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { isRecord } from '../../shared/is-record.ts';
-import { commandName } from '../shell-analysis/program-names.ts';
+import { commandName } from '../shell-analysis/programs/program-names.ts';
 import { canonicalCheckpointPath } from './checkpoint-file.ts';
 import {
   interpreterOptions,

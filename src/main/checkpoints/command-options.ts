@@ -1,4 +1,4 @@
-import { normalizedProgramName } from '../shell-analysis/program-names.ts';
+import { normalizedProgramName } from '../shell-analysis/programs/program-names.ts';
 
 /** An option that a program takes before its first operand; with `value`, the next word belongs to it. */
 export interface OptionSpec {

@@ -1,8 +1,8 @@
 // Command lines where other parts of the program carry them.
 import type { StaticArgv } from './contracts.ts';
-import { readShellInvocation, isShellProgram } from './shell-invocation.ts';
-import { aliasedProgramName } from './program-names.ts';
-import { commandOptionSpecs } from './command-option-specs.ts';
+import { readShellInvocation, isShellProgram } from './programs/shell-invocation.ts';
+import { aliasedProgramName } from './programs/program-names.ts';
+import { commandOptionSpecs } from './operands/command-option-specs.ts';
 
 const TEXT_FIELDS = ['command', 'cmd', 'script', 'commandLine'] as const;
 

@@ -9,7 +9,7 @@ import type {
   ShellStatement,
   ShellWord,
   SourceSpan,
-} from './command-model.ts';
+} from './syntax/command-model.ts';
 
 export type PathEffect = 'read' | 'write';
 /** The words of a command; a word whose value is only known at run time is absent. */

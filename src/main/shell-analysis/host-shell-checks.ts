@@ -1,12 +1,12 @@
 // The judgements of command lines as this host asks for them, with its own settings and environment.
 import { readPermissionSettings } from '../permissions/settings/permission-settings.ts';
-import { isDestructiveCommandText } from './destructive-text.ts';
+import { isDestructiveCommandText } from './destructive/destructive-text.ts';
 import type { PreparedShellCommand, ShellPathViolation, ShellWalkOptions, StaticFloorResult } from './contracts.ts';
-import { checkShellCommandPaths, collectShellCommandPaths } from './path-checks.ts';
+import { checkShellCommandPaths, collectShellCommandPaths } from './paths/path-checks.ts';
 import { analyzePowerShell } from './powershell/analysis.ts';
 import { isDestructivePowerShell } from './powershell/destructive.ts';
 import { powerShellStaticFloor, powerShellTextFloor } from './powershell/static-floor.ts';
-import { bashStaticFloor, floorSideFacts } from './static-floor.ts';
+import { bashStaticFloor, floorSideFacts } from './floor/static-floor.ts';
 
 /** Only what every child process is given for sure; any other variable counts as unknown. */
 const hostOptions = (): ShellWalkOptions => {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { isReadOnlyLeafCommand, listShellLeafCommands } from './leaf-commands.ts';
-import { recursiveReader, recursiveTraversalRefusal } from './recursive-traversal.ts';
+import { recursiveReader, recursiveTraversalRefusal } from './paths/recursive-traversal.ts';
 
 test('a line is listed by its commands, or not at all', () => {
   const list = (text: string) => {

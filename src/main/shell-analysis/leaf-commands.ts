@@ -1,5 +1,5 @@
 // The flat view of a command line: each simple command with what stands around it, and whether it only reads.
-import { analyzeShellSource } from './shell-parser.ts';
+import { analyzeShellSource } from './syntax/shell-parser.ts';
 import type {
   ShellCommandStatement,
   ShellDialect,
@@ -7,19 +7,19 @@ import type {
   ShellStatement,
   ShellWord,
   WordPart,
-} from './command-model.ts';
-import { stripCommandWrappers } from './command-wrappers.ts';
+} from './syntax/command-model.ts';
+import { stripCommandWrappers } from './programs/command-wrappers.ts';
 import type { EffectiveCommand } from './contracts.ts';
-import { wordDisplayText } from './shell-words.ts';
+import { wordDisplayText } from './syntax/shell-words.ts';
 
 export {
   hasWritingOption,
   isAllowedReadOnlyOption,
   isReadOnlyLeafCommand,
   sedArgumentsWrite,
-} from './read-only-commands.ts';
+} from './read-only/read-only-commands.ts';
 export { parseTarListInvocation } from './operands/tar.ts';
-export { recursiveTraversalRefusal } from './recursive-traversal.ts';
+export { recursiveTraversalRefusal } from './paths/recursive-traversal.ts';
 
 export interface LeafCommand {
   argv: string[];

@@ -1,5 +1,5 @@
 // A Bash text is parsed once, and every later question about it uses that parse and what others found out.
-import type { ShellWord } from './command-model.ts';
+import type { ShellWord } from './syntax/command-model.ts';
 import type { PreparedShellCommand } from './contracts.ts';
 import {
   ANALYSIS_LIMIT_REASON,
@@ -9,7 +9,7 @@ import {
   TOKEN_LIMIT_REASON,
 } from './limits.ts';
 import { ShellAnalysisError } from './shell-analysis-error.ts';
-import { analyzeShellSource } from './shell-parser.ts';
+import { analyzeShellSource } from './syntax/shell-parser.ts';
 
 interface StrippedData {
   characters: number;

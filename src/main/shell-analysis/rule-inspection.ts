@@ -1,20 +1,20 @@
 // What the matching of rules asks about a command line: where programs stand in it, and what of it no rule can see.
-import type { ShellCommandStatement, ShellRedirect, ShellWord } from './command-model.ts';
-import { commandOperandSlots } from './command-operand-slots.ts';
-import { stripCommandWrappers } from './command-wrappers.ts';
+import type { ShellCommandStatement, ShellRedirect, ShellWord } from './syntax/command-model.ts';
+import { commandOperandSlots } from './operands/command-operand-slots.ts';
+import { stripCommandWrappers } from './programs/command-wrappers.ts';
 import type { PreparedShellCommand, StaticArgv, WrapperBinding } from './contracts.ts';
-import { isDestructiveCommandText } from './destructive-text.ts';
-import { findEmbeddedPrograms } from './embedded-programs.ts';
-import { type LeadingOptionsMemo, skipLeadingOptions } from './leading-options.ts';
+import { isDestructiveCommandText } from './destructive/destructive-text.ts';
+import { findEmbeddedPrograms } from './programs/embedded-programs.ts';
+import { type LeadingOptionsMemo, skipLeadingOptions } from './programs/leading-options.ts';
 import { WORK_LIMIT_REASON } from './limits.ts';
-import { checkPowerShellArguments } from './powershell-invocation.ts';
-import { normalizedProgramName } from './program-names.ts';
+import { checkPowerShellArguments } from './powershell/invocation.ts';
+import { normalizedProgramName } from './programs/program-names.ts';
 import { ShellAnalysisError } from './shell-analysis-error.ts';
-import { isOtherShell, isShellProgram } from './shell-invocation.ts';
-import { wordStaticValue } from './shell-words.ts';
-import { bashStaticFloor } from './static-floor.ts';
-import { bindWrapperChain } from './wrapper-binding.ts';
-import { isWrapperProgram } from './wrapper-specs.ts';
+import { isOtherShell, isShellProgram } from './programs/shell-invocation.ts';
+import { wordStaticValue } from './syntax/shell-words.ts';
+import { bashStaticFloor } from './floor/static-floor.ts';
+import { bindWrapperChain } from './programs/wrapper-binding.ts';
+import { isWrapperProgram } from './programs/wrapper-specs.ts';
 
 /** Programs that only read what stands in a here-document. */
 const DATA_READERS = new Set(

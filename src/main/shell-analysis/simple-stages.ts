@@ -1,4 +1,4 @@
-import type { ShellDialect } from './command-model.ts';
+import type { ShellDialect } from './syntax/command-model.ts';
 
 const unquoted = (word: string): string =>
   word

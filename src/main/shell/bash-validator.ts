@@ -1,15 +1,15 @@
 import { resolve } from 'node:path';
 import { isPathWithin } from '../../shared/path-within.ts';
 import { t } from '../../i18n/runtime.ts';
-import type { ShellStatement, ShellWord } from '../shell-analysis/command-model.ts';
+import type { ShellStatement, ShellWord } from '../shell-analysis/syntax/command-model.ts';
 import { shellCommandTextsOf } from '../shell-analysis/command-texts.ts';
 import type { ShellCommandContext } from '../shell-analysis/contracts.ts';
-import { walkShellProgram } from '../shell-analysis/execution-walker.ts';
+import { walkShellProgram } from '../shell-analysis/execution/execution-walker.ts';
 import { canonicalizePolicyPath, resolveShellOperandPath } from '../shell-analysis/paths/canonical.ts';
 import { policyHomeAnchors } from '../shell-analysis/paths/homes.ts';
-import { commandName } from '../shell-analysis/program-names.ts';
+import { commandName } from '../shell-analysis/programs/program-names.ts';
 import { ShellAnalysisError } from '../shell-analysis/shell-analysis-error.ts';
-import { wordDisplayText } from '../shell-analysis/shell-words.ts';
+import { wordDisplayText } from '../shell-analysis/syntax/shell-words.ts';
 
 // The last look at a command: a few patterns that are never run, whoever agreed to them.
 

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { checkShellDirectoryAccess } from '../shell-analysis/path-checks.ts';
+import { checkShellDirectoryAccess } from '../shell-analysis/paths/path-checks.ts';
 import type { ToolInput } from '../tool-execution/contracts.ts';
 
 // A conversation has one shell in its mind: where a command went, the next one starts. Each command really has a shell of

@@ -1,7 +1,7 @@
 import type { HostShellExecutionPlan } from '../sandbox/contracts.ts';
 import { createSandboxProcessHome, type SandboxProcessHome } from '../sandbox/process-home.ts';
-import { buildHostShellChildEnv, buildSafeChildEnv } from '../shell-analysis/child-environment.ts';
-import { type ResolvedShell, resolveShell } from '../shell-analysis/shell-resolution.ts';
+import { buildHostShellChildEnv, buildSafeChildEnv } from '../shell-analysis/shells/child-environment.ts';
+import { type ResolvedShell, resolveShell } from '../shell-analysis/shells/shell-resolution.ts';
 import { type CwdProbe, withCwdProbe } from './cwd-probe.ts';
 
 export interface ShellCommand {

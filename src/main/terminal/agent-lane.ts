@@ -5,7 +5,7 @@ import { getBuiltinShellSessionReadPolicy } from '../sandbox/filesystem/deny-lis
 import { createSandboxProcessHome } from '../sandbox/process-home.ts';
 import { sandboxRuntime } from '../sandbox/runtime/runtime-adapter.ts';
 import { sandboxState } from '../sandbox/sandbox-state.ts';
-import { buildSafeChildEnv } from '../shell-analysis/child-environment.ts';
+import { buildSafeChildEnv } from '../shell-analysis/shells/child-environment.ts';
 import { TerminalBlockTracker } from './block-tracker.ts';
 import { type LaneSpawn, newTerminalSessionId, spawnPty } from './host-lane.ts';
 import { assertInnerPtyRelay, innerPtyShellCommand } from './inner-pty-relay.ts';

@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { accessSync, constants, statSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import type { AgentInput, TerminalSpawnRequest } from '../../shared/terminal-session.ts';
-import { buildHostShellChildEnv } from '../shell-analysis/child-environment.ts';
+import { buildHostShellChildEnv } from '../shell-analysis/shells/child-environment.ts';
 import { TerminalBlockTracker } from './block-tracker.ts';
 import { HostTerminalControl } from './host-control.ts';
 import { buildShellLaunchPlan, resolveTerminalInterpreter, type ShellLaunchPlan, shellNameOf } from './launch-plan.ts';

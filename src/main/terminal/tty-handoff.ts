@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { OWNER_ONLY_FOLDER } from '../files/atomic-write.ts';
 import { qorHome } from '../home/qor-home.ts';
-import { shellQuote } from '../shell-analysis/shell-paths.ts';
+import { shellQuote } from '../shell-analysis/shells/shell-paths.ts';
 
 /** All that the waiting shell knows; its command brings the rest. */
 export const TRAMPOLINE_ENV = Object.freeze({ PATH: '/usr/bin:/bin' });

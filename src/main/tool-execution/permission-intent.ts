@@ -3,7 +3,7 @@ import {
   getDottedFieldValue,
   resolveToolPathForPermission,
   selectDeclaredPathValues,
-} from '../shell-analysis/declared-paths.ts';
+} from '../shell-analysis/paths/declared-paths.ts';
 import type { ToolPermissionIntent } from '../permissions/contracts.ts';
 import type { ToolInput, ToolRecord } from './contracts.ts';
 

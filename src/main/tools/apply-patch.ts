@@ -4,7 +4,7 @@ import type { ApprovalMemoryScope } from '../../shared/approval.ts';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { parsePatchEnvelope, type PatchOperation, patchOperationPaths } from '../../shared/patch-envelope.ts';
 import { fileDigest } from '../files/file-digest.ts';
-import { PATCH_ENVELOPE_SUFFIX } from '../shell-analysis/declared-paths.ts';
+import { PATCH_ENVELOPE_SUFFIX } from '../shell-analysis/paths/declared-paths.ts';
 import { canonicalPathOf } from '../tool-execution/canonical-path.ts';
 import type {
   ApprovalScopeContext,

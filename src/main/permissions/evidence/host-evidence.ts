@@ -1,7 +1,7 @@
 import { inspectBashCommand, inspectPowerShellCommand } from '../../shell-analysis/host-shell-checks.ts';
 import { sensitiveFilePattern } from '../../shell-analysis/paths/file-admission.ts';
 import { powerShellReader } from '../../shell-analysis/powershell/reader.ts';
-import { screenUrlEgress } from '../../shell-analysis/url-egress.ts';
+import { screenUrlEgress } from '../../shell-analysis/risk/url-egress.ts';
 import { stripHeredocLiteralData } from '../rules/heredoc-admission.ts';
 import { matchShellRules } from '../rules/shell-rules.ts';
 import { matchToolRules } from '../rules/tool-rules.ts';

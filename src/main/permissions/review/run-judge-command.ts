@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { tmpdir } from 'node:os';
 import { forceKillChild, spawnManagedChild } from '../../managed-children/managed-children.ts';
-import { buildSafeChildEnv } from '../../shell-analysis/child-environment.ts';
+import { buildSafeChildEnv } from '../../shell-analysis/shells/child-environment.ts';
 import { answerTooLong, MAX_JUDGE_ANSWER_BYTES } from './judge-answer.ts';
 import { JudgeStageError } from './judge.ts';
 

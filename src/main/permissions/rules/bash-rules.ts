@@ -1,6 +1,6 @@
 import type { PreparedShellCommand, StaticArgv } from '../../shell-analysis/contracts.ts';
-import { isDestructiveCommandArgv } from '../../shell-analysis/destructive-commands.ts';
-import type { LeadingOptionsMemo } from '../../shell-analysis/leading-options.ts';
+import { isDestructiveCommandArgv } from '../../shell-analysis/destructive/destructive-commands.ts';
+import type { LeadingOptionsMemo } from '../../shell-analysis/programs/leading-options.ts';
 import { LITERAL_LENGTH_REASON, PARSER_LIMITS, RUNTIME_EVALUATION_REASON } from '../../shell-analysis/limits.ts';
 import { analyseShellCommand, isOverLongCommand } from '../../shell-analysis/prepared-command.ts';
 import {
@@ -8,7 +8,7 @@ import {
   shellFloorChecks,
   shellRuleInspectionChecks as checks,
 } from '../../shell-analysis/rule-inspection.ts';
-import { shellStaticFloor } from '../../shell-analysis/static-floor.ts';
+import { shellStaticFloor } from '../../shell-analysis/floor/static-floor.ts';
 import type { ShellRuleVerdict } from '../evidence/evidence-sources.ts';
 import { type Restriction, restrictionRuleMatches } from './restriction-match.ts';
 import type { ShellRuleSpecifier } from './rule-specifier.ts';

@@ -1,6 +1,6 @@
 import { isPathWithin } from '../../../shared/path-within.ts';
 import { displayPath } from '../../home/display-path.ts';
-import { editPathForms } from '../../shell-analysis/edit-path-forms.ts';
+import { editPathForms } from '../../shell-analysis/paths/edit-path-forms.ts';
 import type { ToolPermissionIntent } from '../contracts.ts';
 
 export type EditIntent = Extract<ToolPermissionIntent, { kind: 'edit' }>;

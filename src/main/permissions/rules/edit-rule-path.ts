@@ -1,5 +1,5 @@
 import { isPathWithin } from '../../../shared/path-within.ts';
-import { editPathForms } from '../../shell-analysis/edit-path-forms.ts';
+import { editPathForms } from '../../shell-analysis/paths/edit-path-forms.ts';
 import type { StoredPermissionRule } from '../contracts.ts';
 import { type EditRuleSpecifier, matchesEditRulePath } from './rule-specifier.ts';
 

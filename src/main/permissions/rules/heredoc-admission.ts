@@ -1,4 +1,4 @@
-import type { ShellCommandStatement, ShellStatement, ShellWord } from '../../shell-analysis/command-model.ts';
+import type { ShellCommandStatement, ShellStatement, ShellWord } from '../../shell-analysis/syntax/command-model.ts';
 import type { PreparedShellCommand, StaticArgv } from '../../shell-analysis/contracts.ts';
 import { SHELL_LITERAL_LIMITS } from '../../shell-analysis/limits.ts';
 import { heredocLiteralSupport } from '../../shell-analysis/prepared-command.ts';

@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { isPathWithin } from '../../../shared/path-within.ts';
-import { editPathForms } from '../../shell-analysis/edit-path-forms.ts';
+import { editPathForms } from '../../shell-analysis/paths/edit-path-forms.ts';
 import type { RemovalContext } from '../../workspace/root-removal.ts';
 import type { PathGrant } from '../../workspace/workspace-roots.ts';
 import type { StoredPermissionRule } from '../contracts.ts';

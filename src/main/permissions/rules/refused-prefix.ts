@@ -1,7 +1,7 @@
-import { isDestructiveCommandArgv } from '../../shell-analysis/destructive-commands.ts';
-import { aliasedProgramName } from '../../shell-analysis/program-names.ts';
+import { isDestructiveCommandArgv } from '../../shell-analysis/destructive/destructive-commands.ts';
+import { aliasedProgramName } from '../../shell-analysis/programs/program-names.ts';
 import { shellFloorChecks, shellRuleInspectionChecks } from '../../shell-analysis/rule-inspection.ts';
-import { isOtherShell, isShellProgram } from '../../shell-analysis/shell-invocation.ts';
+import { isOtherShell, isShellProgram } from '../../shell-analysis/programs/shell-invocation.ts';
 
 /** They run whatever stands behind them. */
 const RUNNERS = new Set(

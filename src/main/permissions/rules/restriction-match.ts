@@ -1,7 +1,7 @@
 import { hostIgnoresPathCase } from '../../../shared/host-process.ts';
 import type { StaticArgv } from '../../shell-analysis/contracts.ts';
-import type { LeadingOptionsMemo } from '../../shell-analysis/leading-options.ts';
-import { commandName } from '../../shell-analysis/program-names.ts';
+import type { LeadingOptionsMemo } from '../../shell-analysis/programs/leading-options.ts';
+import { commandName } from '../../shell-analysis/programs/program-names.ts';
 import {
   type ShellAnalysisWorkBudget,
   shellRuleInspectionChecks as checks,

@@ -3,7 +3,7 @@ import type {
   ShellRedirect,
   ShellStatement,
   ShellWord,
-} from '../../shell-analysis/command-model.ts';
+} from '../../shell-analysis/syntax/command-model.ts';
 import type { PreparedShellCommand, StaticArgv } from '../../shell-analysis/contracts.ts';
 import { ANALYSIS_LIMITS, TOKEN_LIMIT_REASON } from '../../shell-analysis/limits.ts';
 import { shellRuleInspectionChecks as checks, shellWordValues as words } from '../../shell-analysis/rule-inspection.ts';

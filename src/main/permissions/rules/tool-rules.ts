@@ -1,4 +1,4 @@
-import { editPathForms } from '../../shell-analysis/edit-path-forms.ts';
+import { editPathForms } from '../../shell-analysis/paths/edit-path-forms.ts';
 import type { RuleVerdict, StoredPermissionRule, ToolPermissionIntent } from '../contracts.ts';
 import { type EditIntent, type EditOperand, resolveEditPathEffects } from './edit-operands.ts';
 import { absoluteRulePath, editRuleCoversPath } from './edit-rule-path.ts';

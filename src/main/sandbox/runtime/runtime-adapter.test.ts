@@ -5,7 +5,7 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { buildSafeChildEnv } from '../../shell-analysis/child-environment.ts';
+import { buildSafeChildEnv } from '../../shell-analysis/shells/child-environment.ts';
 import type { PerCommandFilesystemRequest } from '../contracts.ts';
 import { EgressProxy } from '../egress/egress-proxy.ts';
 import { getBuiltinShellReadPolicy } from '../filesystem/deny-lists.ts';

@@ -2,7 +2,7 @@ import type { SandboxManager } from '@anthropic-ai/sandbox-runtime';
 import { KeyedQueue } from '../../../shared/keyed-queue.ts';
 import { assertQorHomePrivacyForConfinement } from '../../home/home-privacy.ts';
 import { isEgressInvocationLive } from '../../permissions/network/egress-invocations.ts';
-import { resolveShell } from '../../shell-analysis/shell-resolution.ts';
+import { resolveShell } from '../../shell-analysis/shells/shell-resolution.ts';
 import type { FilesystemPolicy, PerCommandFilesystemRequest } from '../contracts.ts';
 import { HeldPlaces } from '../filesystem/control-folders.ts';
 import { buildPerCommandSandboxCustomConfig, type SandboxFilesystemSettings } from '../filesystem/filesystem-policy.ts';

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { CodedError } from '../../../shared/coded-error.ts';
 import { openEgressInvocation } from '../../permissions/network/egress-invocations.ts';
-import { buildSafeChildEnv } from '../../shell-analysis/child-environment.ts';
+import { buildSafeChildEnv } from '../../shell-analysis/shells/child-environment.ts';
 import type { SandboxWrapOptions, WrappedSandboxCommand } from './runtime-adapter.ts';
 import { getVendoredApplySeccompPath } from './runtime-assets.ts';
 

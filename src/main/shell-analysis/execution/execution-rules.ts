@@ -1,11 +1,11 @@
 // Shell words that run text where nobody looks for it: in the value of an option, or in the subscript of a name.
-import type { ShellWord } from '../command-model.ts';
+import type { ShellWord } from '../syntax/command-model.ts';
 import type { StaticArgv } from '../contracts.ts';
 import { sqliteOperandSlots, sqliteReadsInput } from '../operands/sqlite.ts';
-import { commandName } from '../program-names.ts';
+import { commandName } from '../programs/program-names.ts';
 import { ShellAnalysisError } from '../shell-analysis-error.ts';
-import { bashOnlyBuiltins, shellBuiltins } from '../shell-builtins.ts';
-import { isOtherShell } from '../shell-invocation.ts';
+import { bashOnlyBuiltins, shellBuiltins } from '../syntax/shell-builtins.ts';
+import { isOtherShell } from '../programs/shell-invocation.ts';
 
 const CHANGES_EXECUTION = /^(?:BASH_ENV|ENV|PS4|SHELLOPTS|BASHOPTS|IFS|CDPATH|(?:LD|DYLD)_.*|BASH_FUNC_.*)$/;
 

@@ -1,7 +1,7 @@
 // Where and with what a command would run, as far as the text settles it.
 import { homedir } from 'node:os';
 import path from 'node:path';
-import type { ShellDialect, ShellStatement } from '../command-model.ts';
+import type { ShellDialect, ShellStatement } from '../syntax/command-model.ts';
 import type { ProjectedState } from '../contracts.ts';
 import { WALK_LIMITS } from '../limits.ts';
 

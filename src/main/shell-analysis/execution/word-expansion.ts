@@ -1,7 +1,7 @@
 // Expands the words of a command as the shell would, as far as the text settles it.
-import type { ShellStatement, ShellWord, WordPart } from '../command-model.ts';
+import type { ShellStatement, ShellWord, WordPart } from '../syntax/command-model.ts';
 import { ShellAnalysisError } from '../shell-analysis-error.ts';
-import { wordStaticValue } from '../shell-words.ts';
+import { wordStaticValue } from '../syntax/shell-words.ts';
 import { expandPathnames, type PatternPiece } from './pathname-expansion.ts';
 import type { ShellState } from './shell-state.ts';
 

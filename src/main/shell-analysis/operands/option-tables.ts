@@ -1,7 +1,7 @@
 // Programs whose options name files in one of three plain ways. A program that is in none of the tables is left to the
 // general rules.
 import type { OperandSlots } from '../contracts.ts';
-import { commandName } from '../program-names.ts';
+import { commandName } from '../programs/program-names.ts';
 import { noFindings, splitOptionWord } from './slots.ts';
 
 const set = (text: string): ReadonlySet<string> => new Set(text.trim().split(/\s+/));

@@ -1,5 +1,5 @@
 import type { OperandSlots } from '../contracts.ts';
-import { readOptionValue } from '../leading-options.ts';
+import { readOptionValue } from '../programs/leading-options.ts';
 import { scanSedScript } from './sed-script.ts';
 import { fullLongOption, noFindings } from './slots.ts';
 

@@ -1,5 +1,5 @@
 import type { OperandSlots, PathEffect } from '../contracts.ts';
-import { operandPathCandidates } from '../operand-paths.ts';
+import { operandPathCandidates } from './operand-paths.ts';
 import { noFindings } from './slots.ts';
 import { curlOptions, type TransferOptionTable, type TransferRole, wgetOptions } from './transfer-options.ts';
 import { readableFile, refuse, transferStructuredValuePaths } from './transfer-values.ts';

@@ -1,6 +1,6 @@
 import type { OperandSlots } from '../contracts.ts';
-import { operandPathCandidates } from '../operand-paths.ts';
-import { commandName, hasPathSeparator } from '../program-names.ts';
+import { operandPathCandidates } from './operand-paths.ts';
+import { commandName, hasPathSeparator } from '../programs/program-names.ts';
 import { noFindings } from './slots.ts';
 
 /** `uv run` runs another command with the rest of its words. `slotsOf` reads that command. */

@@ -1,5 +1,5 @@
 // One PowerShell text, read once. Every later question about it uses that reading.
-import { PowerShellAnalysisContext, PowerShellLimitError } from '../powershell-analysis-context.ts';
+import { PowerShellAnalysisContext, PowerShellLimitError } from './analysis-context.ts';
 import { parsePowerShellText, type PowerShellSyntax } from './parser.ts';
 import { buildPowerShellStaticProgram, VERIFIED_ARGV_RESOLVER, type VerifiedArgvResolver } from './static-program.ts';
 import { visibleInFileUpload } from './upload-sinks.ts';

@@ -1,6 +1,6 @@
 // Where Windows and PowerShell keep credentials.
-import type { ShellFloorContext } from '../floor-context.ts';
-import { sensitiveArgumentHit, sensitiveTokenHit } from '../sensitive-tokens.ts';
+import type { ShellFloorContext } from '../floor/floor-context.ts';
+import { sensitiveArgumentHit, sensitiveTokenHit } from '../floor/sensitive-tokens.ts';
 import { powerShellCommandEntry } from './catalogue.ts';
 import { payloadOf, type PowerShellStage } from './stage.ts';
 

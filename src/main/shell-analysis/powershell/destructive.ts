@@ -1,5 +1,5 @@
 // Whether a PowerShell text could destroy data. A word that is not known counts as the worst that it could be.
-import { isDestructiveCommandArgv } from '../destructive-commands.ts';
+import { isDestructiveCommandArgv } from '../destructive/destructive-commands.ts';
 import type { PowerShellAnalysis } from './analysis.ts';
 import { canonicalPowerShellName } from './catalogue.ts';
 import { reachablePowerShellStages } from './nested-programs.ts';

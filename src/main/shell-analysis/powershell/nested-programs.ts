@@ -1,7 +1,7 @@
 // Program text that a command of PowerShell runs, and which commands of a text can be reached at all.
-import { findEmbeddedPrograms, type ProgramArgument } from '../embedded-programs.ts';
+import { findEmbeddedPrograms, type ProgramArgument } from '../programs/embedded-programs.ts';
 import type { EmbeddedProgram } from '../contracts.ts';
-import { bindWrapperChain } from '../wrapper-binding.ts';
+import { bindWrapperChain } from '../programs/wrapper-binding.ts';
 import { powerShellLiteralValue } from './literal-values.ts';
 import { makeStage, type PowerShellStage, withoutCallOperator } from './stage.ts';
 import type { PowerShellStaticProgram } from './static-program.ts';

@@ -1,6 +1,6 @@
 // Reads the part of PowerShell that can be judged: words, quotes, pipes, lists of commands, blocks. The rest leaves a
 // mark or ends the reading, and what was read until then is still shown to the judgement.
-import type { PowerShellAnalysisContext } from '../powershell-analysis-context.ts';
+import type { PowerShellAnalysisContext } from './analysis-context.ts';
 import { buildPipelineRecord, countGrammarRecords } from './pipeline-record.ts';
 import type { ParserStage, PowerShellGroup, PowerShellPipeline, PowerShellToken, PowerShellWord } from './tokens.ts';
 

@@ -1,5 +1,5 @@
 // Whether a pipeline gives something a value, as far as its first words show.
-import type { PowerShellAnalysisContext } from '../powershell-analysis-context.ts';
+import type { PowerShellAnalysisContext } from './analysis-context.ts';
 import type { ParserStage, PowerShellPipeline, PowerShellToken } from './tokens.ts';
 
 const OPERATOR = /^[+\-*/]?=$/;

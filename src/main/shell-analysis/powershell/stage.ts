@@ -1,4 +1,4 @@
-import { UNPROVEN_ARGV, type VerifiedArgvProof } from '../argv-proof.ts';
+import { UNPROVEN_ARGV, type VerifiedArgvProof } from '../floor/argv-proof.ts';
 import type { StaticArgv } from '../contracts.ts';
 import { powerShellLiteralValue } from './literal-values.ts';
 import type { ParserStage, PowerShellToken } from './tokens.ts';

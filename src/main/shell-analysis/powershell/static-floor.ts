@@ -1,10 +1,10 @@
 // What can be said of a PowerShell text from its words alone: whether it touches a secret or sends file data away, and
 // whether everything that it does can be proven.
 import type { AnalysisBudget, FloorSideFacts, StaticFloorResult } from '../contracts.ts';
-import { ShellFloorContext } from '../floor-context.ts';
+import { ShellFloorContext } from '../floor/floor-context.ts';
 import { ANALYSIS_LIMITS, RUNTIME_EVALUATION_REASON } from '../limits.ts';
-import { bashStaticFloor, floorSideFacts, limitedFloor, withSideFacts } from '../static-floor.ts';
-import { scanArgvTransports } from '../transports.ts';
+import { bashStaticFloor, floorSideFacts, limitedFloor, withSideFacts } from '../floor/static-floor.ts';
+import { scanArgvTransports } from '../floor/transports.ts';
 import { analyzePowerShell, type PowerShellAnalysis } from './analysis.ts';
 import { powerShellCommandEntry } from './catalogue.ts';
 import { powerShellCredentialStore } from './credential-stores.ts';

@@ -1,9 +1,9 @@
 // The commands of a PowerShell text that run directly, and whether they are all that runs.
-import type { VerifiedArgvProof } from '../argv-proof.ts';
+import type { VerifiedArgvProof } from '../floor/argv-proof.ts';
 import type { StaticArgv } from '../contracts.ts';
-import type { PowerShellAnalysisContext } from '../powershell-analysis-context.ts';
-import { checkPowerShellArguments } from '../powershell-invocation.ts';
-import { resolveVerifiedArgv } from '../verified-argv.ts';
+import type { PowerShellAnalysisContext } from './analysis-context.ts';
+import { checkPowerShellArguments } from './invocation.ts';
+import { resolveVerifiedArgv } from '../floor/verified-argv.ts';
 import { wildcardPattern } from './literal-values.ts';
 import { makeStage, type PowerShellStage, visibleCommand } from './stage.ts';
 import {

@@ -1,6 +1,6 @@
 // What the host knows about the paths that a tool call names.
 import { isPathWithin } from '../../../shared/path-within.ts';
-import { resolveToolPathForPermission, selectDeclaredPathValues } from '../declared-paths.ts';
+import { resolveToolPathForPermission, selectDeclaredPathValues } from '../paths/declared-paths.ts';
 import { canonicalizePolicyPath } from '../paths/canonical.ts';
 import { createFileMatchers } from '../paths/file-admission.ts';
 import type { RiskClassifierInput } from './contracts.ts';

@@ -6,7 +6,7 @@ import { isRecord } from '../../../shared/is-record.ts';
 import { isRiskLevel, RISK_LEVELS, type RiskVerdict } from '../../../shared/risk-verdict.ts';
 import type { ReviewerClassifier } from '../../permissions/installed-reviewer.ts';
 import { sandboxRelaxesCategory } from '../../sandbox/reviewer-sandbox.ts';
-import { riskClassifierPromptContract } from '../risk-prompt.ts';
+import { riskClassifierPromptContract } from './risk-prompt.ts';
 import type {
   ReviewedCallInput,
   ReviewerCompletion,

@@ -1,8 +1,8 @@
 // How risky a call is by fixed rules. It answers at once, always, and the same for the same call.
 import type { RiskVerdict } from '../../../shared/risk-verdict.ts';
 import { inspectBashCommand, inspectPowerShellCommand } from '../host-shell-checks.ts';
-import { isGraphMetadataRead } from '../tool-request-facts.ts';
-import { screenUrlEgress } from '../url-egress.ts';
+import { isGraphMetadataRead } from './tool-request-facts.ts';
+import { screenUrlEgress } from './url-egress.ts';
 import type { RiskClassifierInput } from './contracts.ts';
 import { type DeclaredPathFacts, declaredPathFacts } from './declared-path-facts.ts';
 

@@ -1,6 +1,6 @@
 // A line that an agent wants typed into a live shell is judged once, as bash, and then typed into bash or zsh. It must be
 // one command that means the same in both, and leaves the shell as it was.
-import { analyzeShellSource } from '../../shell-analysis/shell-parser.ts';
+import { analyzeShellSource } from '../../shell-analysis/syntax/shell-parser.ts';
 import { checkStatement } from './check-command.ts';
 import { INTROSPECTION_DOLLAR_FORMS, INTROSPECTION_VARIABLE_NAMES } from './names.ts';
 import type { CommandLineRefusal } from './refusals.ts';

@@ -4,9 +4,9 @@ import type {
   ShellStatement,
   ShellWord,
   WordPart,
-} from '../../shell-analysis/command-model.ts';
-import { staticWordValue } from '../../shell-analysis/shell-parser.ts';
-import { parseTestCommand } from '../../shell-analysis/test-command.ts';
+} from '../../shell-analysis/syntax/command-model.ts';
+import { staticWordValue } from '../../shell-analysis/syntax/shell-parser.ts';
+import { parseTestCommand } from '../../shell-analysis/execution/test-command.ts';
 import { checkPrintOptions, isSafePrintf } from './check-print.ts';
 import {
   DECLARATION_COMMANDS,

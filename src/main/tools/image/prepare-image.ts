@@ -1,4 +1,4 @@
-import { buildSafeChildEnv } from '../../shell-analysis/child-environment.ts';
+import { buildSafeChildEnv } from '../../shell-analysis/shells/child-environment.ts';
 import { childScriptPath } from '../../managed-children/child-script.ts';
 import { spawnManagedChild, stopManagedChild } from '../../managed-children/managed-children.ts';
 import { isRecord } from '../../../shared/is-record.ts';

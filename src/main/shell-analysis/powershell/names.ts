@@ -1,0 +1,1 @@
+export { canonicalPowerShellName, isNativePowerShellProgram } from './catalogue.ts';
