@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { TEST_IDS } from '../../src/ui/renderer/kit/test-ids.ts';
 import { type ModelServerRequest, startModelServer } from '../model-server/model-server.ts';
@@ -21,9 +23,12 @@ test('the user opens a terminal, works in it, finds it again after a look elsewh
   await enter(qor, 'mkdir deep && cd deep');
   await qor.waitFor(`document.querySelector('[data-testid=terminal-pane-cwd]')?.title.endsWith('/deep')`);
 
+  await enter(qor, `until [ -e go ]; do sleep 0.1; done; printf '\\a'`);
   await qor.click('[data-testid=pane-back-to-chat]');
   await qor.waitFor(`!document.querySelector('[data-testid=pty-terminal]')`);
-  await qor.click('[data-testid^="sidebar-surface-terminal:"]');
+  await writeFile(join(qor.home, 'qor/workspace/deep/go'), '');
+  await qor.waitFor(`document.querySelector('[data-testid^="sidebar-surface-status-terminal:"]')`);
+  await qor.press('Control+Shift+U');
   await qor.waitFor(`${shown}?.includes('one-42')`);
   await enter(qor, 'exit 3');
   await qor.waitFor(`document.querySelector('[data-testid=terminal-notice]')?.innerText.includes('3')`);

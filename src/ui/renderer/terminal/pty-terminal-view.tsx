@@ -53,7 +53,6 @@ export function PtyTerminalView(props: PtyTerminalViewProps) {
       onInput: connection.input,
       onResize: connection.resize,
       onCommandStart: setRevision,
-      onBell: () => terminals.noteBell(tabId),
       copy: (text) => void copy(text),
     });
     void connection.start(screen.size);

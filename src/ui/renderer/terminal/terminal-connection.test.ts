@@ -80,10 +80,6 @@ test('a shell ends when its tab has left the window, and not while it moves', ()
   tabs.follow();
   mock.timers.tick(1);
   tabs.noteStarted(session);
-  tabs.noteBell(tabId);
-  assert.ok(tabs.getSnapshot().attention.has(tabId));
-  tabs.watch(tabId, true);
-  assert.ok(!tabs.getSnapshot().attention.has(tabId));
   isOpen = false;
   tabs.follow();
   isOpen = true; // it has arrived elsewhere
@@ -94,4 +90,22 @@ test('a shell ends when its tab has left the window, and not while it moves', ()
   mock.timers.tick(1);
   assert.deepEqual(host.argsOf(terminal.kill), [[{ tabId }]]);
   mock.timers.reset();
+});
+
+test('a terminal that rings while the user looks elsewhere wants to be looked at', () => {
+  const { host, api } = connect(started);
+  const tabs = new TerminalTabs({ api, openTerminals: () => new Set([tabId]) });
+  const wantsLook = () => tabs.getSnapshot().attention.has(tabId);
+  const write = (chunk: string) => host.fire(terminal.data, { ...session, chunk });
+  write('\u001b]0;title\u0007text\u001b]133;A\u0007$ ');
+  assert.equal(wantsLook(), false, 'titles and reports end with the same character');
+  write('done\u0007');
+  assert.equal(wantsLook(), true);
+  const leave = tabs.watch(tabId, true);
+  assert.equal(wantsLook(), false);
+  write('\u0007');
+  assert.equal(wantsLook(), false);
+  leave?.();
+  write('\u001b]133;D\u0007\u0007');
+  assert.equal(wantsLook(), true);
 });

@@ -16,7 +16,6 @@ interface ScreenNeeds {
   onInput: (data: string) => void;
   onResize: (size: TerminalSize) => void;
   onCommandStart: (blockId: number) => void;
-  onBell: () => void;
   copy: (text: string) => void;
 }
 
@@ -31,7 +30,7 @@ export class TerminalScreen implements Disposable {
   #replays = 0;
 
   constructor(place: HTMLElement, needs: ScreenNeeds) {
-    const { look, onInput, onResize, onCommandStart, onBell, copy } = needs;
+    const { look, onInput, onResize, onCommandStart, copy } = needs;
     this.#place = place;
     const terminal = new Terminal({ ...optionsOf(look), allowProposedApi: true, scrollback: 10_000 });
     this.#terminal = terminal;
@@ -49,9 +48,6 @@ export class TerminalScreen implements Disposable {
     // Programs asked these questions before and had their answers: now the shell would take them for typing.
     terminal.onData((data) => {
       if (this.#replays === 0) onInput(data);
-    });
-    terminal.onBell(() => {
-      if (this.#replays === 0) onBell();
     });
     terminal.onResize(({ cols, rows }) => onResize({ cols, rows }));
     terminal.attachCustomKeyEventHandler((event) => {

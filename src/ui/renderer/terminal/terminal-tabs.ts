@@ -17,7 +17,7 @@ declare module '../shell/window-services.ts' {
 }
 
 interface TabsNeeds {
-  api: Pick<TerminalBridge, 'onExit' | 'kill'>;
+  api: Pick<TerminalBridge, 'onData' | 'onExit' | 'kill'>;
   openTerminals: () => ReadonlySet<string>;
 }
 
@@ -34,6 +34,9 @@ export class TerminalTabs {
 
   constructor(needs: TabsNeeds) {
     this.#needs = needs;
+    needs.api.onData(({ tabId, chunk }) => {
+      if (this.#watched !== tabId && rings(chunk)) this.#change('attention', tabId, true);
+    });
     needs.api.onExit(({ tabId }) => {
       if (this.#started.has(tabId)) this.#change('exited', tabId, true);
     });
@@ -45,14 +48,11 @@ export class TerminalTabs {
   noteStarted = ({ tabId, lane, terminalSessionId }: TerminalSessionRef): void => {
     this.#started.set(tabId, { tabId, lane, terminalSessionId });
     this.#change('exited', tabId, false);
+    this.#change('attention', tabId, false); // what it wrote before is shown again, and may have rung
   };
 
   /** The last shell of the tab, also when it has ended. */
   sessionOf = (tabId: string): TerminalSessionRef | undefined => this.#started.get(tabId);
-
-  noteBell = (tabId: string): void => {
-    if (this.#watched !== tabId) this.#change('attention', tabId, true);
-  };
 
   /** The user works in the terminal, until the answer is called. */
   watch = (tabId: string, isWatched: boolean): (() => void) | undefined => {
@@ -95,3 +95,16 @@ export class TerminalTabs {
     this.#changed.fire();
   }
 }
+
+/** The same character also ends the titles and reports that shells send. */
+const rings = (chunk: string): boolean => {
+  if (!chunk.includes('\u0007')) return false;
+  return chunk
+    .split('\u001b]')
+    .some((part, index) => (index === 0 ? part : part.slice(endOfString(part))).includes('\u0007'));
+};
+
+const endOfString = (text: string): number => {
+  const end = text.search(/\p{Cc}/u);
+  return end < 0 ? text.length : end + 1;
+};

@@ -1,14 +1,16 @@
 import { lazy } from 'react';
 import { defineSlots } from '../shell/slot-lists.ts';
 import type { WindowServices } from '../shell/window-services.ts';
+import { followJumpToUnread } from './jump-to-unread.ts';
 import { openTerminals } from './open-tabs.ts';
 import { TerminalTabs } from './terminal-tabs.ts';
 
 function createTerminalTabs(services: WindowServices): Partial<WindowServices> {
-  const { api, mainSurfaces, sideTabSinks } = services;
+  const { api, mainSurfaces, sideTabSinks, surfaceCommands } = services;
   const tabs = new TerminalTabs({ api: api.terminal, openTerminals: () => openTerminals(services) });
   mainSurfaces.subscribe(tabs.follow);
   sideTabSinks.onChanged(tabs.follow);
+  followJumpToUnread(tabs, surfaceCommands.open);
   return { terminalTabs: tabs, terminalStates: tabs };
 }
 
