@@ -33,6 +33,7 @@ export interface EngineOptions {
 
 interface EngineNeeds {
   headless: boolean;
+  onSpawned?: () => void;
   hub: MessageHub;
   senderOf: (frameId: string) => Sender | undefined;
   schemes: ReadonlyMap<SchemeName, SchemeHandler>;
@@ -90,6 +91,7 @@ async function startOnce(options: EngineOptions, needs: EngineNeeds): Promise<En
     theme: options.theme,
     hostRules: [`MAP ${DOCUMENT_HOST} 127.0.0.1:${documents.port}`, `MAP *.${INTERNAL_HOST} ~NOTFOUND`],
   });
+  needs.onSpawned?.();
   const ended = browser.ended.then(async (end) => {
     documents.close();
     await removeStarterEntries(profilePath);

@@ -41,6 +41,12 @@ export interface ShellOptions extends EngineOptions {
   exitProcess?: (code: number) => void;
 }
 
+export interface StartOptions {
+  headless?: boolean;
+  /** The browser runs, and needs a while to be ready: the time for other work. */
+  onSpawned?: () => void;
+}
+
 export interface EngineEnd extends BrowserEnd {
   /** Opens the browser again, without windows. */
   restart(): Promise<void>;
@@ -53,7 +59,8 @@ export interface DesktopShell {
   readonly messages: Messages;
   readonly power: PowerMonitor;
   readonly system: SystemOpener;
-  start(options?: { headless?: boolean }): Promise<void>;
+  /** Answers once windows can open. */
+  start(options?: StartOptions): Promise<void>;
   /** Answers once the page has loaded. */
   openWindow(options: WindowOptions): Promise<AppWindow>;
   /** Needs an open window, and closes with it. */
@@ -127,12 +134,13 @@ class Shell implements DesktopShell {
     return this.#engine?.version.replace(/^\D*/, '') ?? ''; // without the product's name
   }
 
-  async start({ headless = false }: { headless?: boolean } = {}): Promise<void> {
+  async start({ headless = false, onSpawned }: StartOptions = {}): Promise<void> {
     if (this.#engine || this.#starting) throw new CodedError('already-started', 'The desktop shell runs already');
     this.#starting = true;
     try {
       const engine = await startEngine(this.#options, {
         headless,
+        onSpawned,
         hub: this.messages,
         schemes: this.#schemes,
         senderOf: (frameId) => this.#senderOf(frameId),
@@ -193,7 +201,8 @@ class Shell implements DesktopShell {
     await window.bridge.install(pageWorld, bridge);
     if (options.background) window.setBackground(options.background);
     options.prepare?.(window);
-    await contents.load(`${APP_ORIGIN}${options.page}`);
+    const page = typeof options.page === 'string' ? options.page : await options.page();
+    await contents.load(`${APP_ORIGIN}${page}`);
     return window;
   }
 

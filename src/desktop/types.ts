@@ -145,8 +145,11 @@ export interface Messages {
 }
 
 export interface WindowOptions {
-  /** An address below the application's own documents, such as "/renderer/index.html". */
-  page: string;
+  /**
+   * An address below the application's own documents, such as "/renderer/index.html". A function decides once the window is
+   * there, which shows its background meanwhile.
+   */
+  page: string | (() => Promise<string>);
   /** The script file of its bridge: compiled, or TypeScript when run from source. */
   bridge?: string;
   title?: string;

@@ -6,17 +6,16 @@ import type { AppWindow } from '../desktop/types.ts';
 import { CodedError } from '../shared/coded-error.ts';
 import { isE2eTestRuntime } from '../shared/development-env-policy.ts';
 import { MAIN_WINDOW_HEIGHT, MAIN_WINDOW_WIDTH } from '../shared/shell-geometry.ts';
+import type { ApplicationServices } from './composition/application-services.ts';
 import { bootstrapApplication } from './composition/bootstrap.ts';
 import { configureHostResources } from './composition/host-resources.ts';
 import { injectCorporateCa } from './corporate-ca/corporate-ca.ts';
 import { serializeBootstrapFailure } from './desktop-boot/bootstrap-failure.ts';
 import { readEarlySettings } from './desktop-boot/early-settings.ts';
 import { prepareBeforeReady } from './desktop-boot/prepare-before-ready.ts';
-import { createDesktopHost } from './desktop-host/create-desktop-host.ts';
 import { resolveHeadlessUserDataDir } from './headless/user-data-dir.ts';
-import { runHomePreconditions } from './home/home-preconditions.ts';
+import { type HomeOutcome, runHomePreconditions } from './home/home-preconditions.ts';
 import { pagesPath, projectRoot, runtimeAssetPath } from './host-resources/runtime-paths.ts';
-import { registerIpcHandlers } from './ipc/register-ipc.ts';
 import { claimHomeOrHandOver, linkAmong, receiveLaunches } from './links/launches.ts';
 import { handleQorUri, openMarketplaceLinksWith } from './links/handle-qor-uri.ts';
 import { showMarketplaceLink } from './links/show-marketplace-link.ts';
@@ -33,14 +32,13 @@ import { appWindows, lastFocusedAppWindow, mainWindow, onAppWindowClosed } from 
 import { configureAppZoom } from './windows/app-zoom.ts';
 import { CrashReload } from './windows/crash-reload.ts';
 import { currentAppearance, readAppearanceFrom } from './windows/current-appearance.ts';
-import { createDesktopWindows } from './windows/desktop-windows.ts';
 import { registerInitialAppearanceHandler } from './windows/initial-appearance.ts';
 import { createMainWindow, loadInterface, type MainWindowNeeds } from './windows/main-window.ts';
 import { configureNativeWindowCoordinator } from './windows/native-window-coordinator.ts';
 import { pageWindowOf } from './windows/page-window.ts';
-import { updateSplashStatus, waitForMinimumBootstrapSplash } from './windows/splash.ts';
+import { isSplashUrl, updateSplashStatus, waitForMinimumBootstrapSplash } from './windows/splash.ts';
 
-// Starts Qor with its windows: the window first, with a splash, then everything that it will ask for.
+// Starts Qor with its windows, and beside them everything that they will ask for.
 const log = createLogger('main');
 
 // An installed application comes without its sources.
@@ -76,9 +74,45 @@ async function start(): Promise<void> {
   await receiveLaunches(takeLaunch);
   if (link) void handleQorUri(link);
   void startup.registerProtocolClient();
-  const [{ encryption }] = await Promise.all([
+  registerInitialAppearanceHandler(shell.messages);
+  // The host boots while the browser starts: both take their time, and neither needs the other for it.
+  const spawned = Promise.withResolvers<void>();
+  const shown = Promise.withResolvers<void>();
+  const booted = spawned.promise.then(() => boot(homeOutcome, shown.promise));
+  booted.catch(() => {}); // told below, in the window
+  const window = await openFirstWindow(spawned.resolve, booted);
+  const services = await booted;
+  if (isSplashUrl(window.contents.url())) {
+    await waitForMinimumBootstrapSplash();
+    await loadInterface(window);
+  }
+  shown.resolve();
+  void services.prepareRelease();
+  const openNewMainWindow = () => createMainWindow(windowNeeds);
+  openWindow = openNewMainWindow;
+  configureNativeWindowCoordinator({
+    showOrCreateMainWindow: async () => (lastFocusedAppWindow() ?? mainWindow() ?? (await openNewMainWindow())).show(),
+    openNewMainWindow,
+    refreshNativeChrome: keepApplicationMenu(shell, services),
+  });
+  startup.applyShortcutSettings(services.settingsService.get('shortcuts'));
+  await openMarketplaceLinksWith(showMarketplaceLink);
+}
+
+async function openFirstWindow(onSpawned: () => void, booted: Promise<unknown>): Promise<AppWindow> {
+  await shell.start({ headless: isHeadless, onSpawned });
+  const window = await createMainWindow(windowNeeds, { booted });
+  if (await startup.wasOpenedAsHidden()) window.hide();
+  if (isTest) (await import('./windows/test-driver.ts')).offerPagesToParent();
+  return window;
+}
+
+/** Answers once every request of a page has its handler. */
+async function boot(homeOutcome: HomeOutcome, firstWindowShown: Promise<void>): Promise<ApplicationServices> {
+  const [{ encryption }, { createDesktopHost }, { createDesktopWindows }] = await Promise.all([
     openDesktopSecretEncryption(),
-    shell.start({ headless: isHeadless }),
+    import('./desktop-host/create-desktop-host.ts'),
+    import('./windows/desktop-windows.ts'),
     injectCorporateCa(),
   ]);
   const host = createDesktopHost({
@@ -93,32 +127,21 @@ async function start(): Promise<void> {
     },
   });
   publishHostServices(host); // a boot that fails from here on has it to close
-
-  registerInitialAppearanceHandler(shell.messages);
-  const crashReload = new CrashReload();
-  const windowNeeds: MainWindowNeeds = {
-    shell,
-    crashReload,
-    admitGuest: () => false, // nobody can vouch for one yet
-  };
-  const window = await createMainWindow(windowNeeds, { showBootstrapSplash: true });
-  if (await startup.wasOpenedAsHidden()) window.hide();
-  if (isTest) (await import('./windows/test-driver.ts')).offerPagesToParent();
-
   const services = await bootstrapApplication(
     {
       host,
       projectRoot,
       mode: 'desktop',
-      mainWindow: window,
+      firstWindowShown,
       getMainWindow: mainWindow,
       homeOutcome,
       qorHomeDocUpgradeMarkers: homeOutcome.upgradeMarkers,
     },
-    { onStatus: (status) => void updateSplashStatus(window, status) },
+    { onStatus: (status) => void updateSplashStatus(status) },
   );
   readAppearanceFrom(services.settingsService);
   configureAppZoom(services.settingsService);
+  const { registerIpcHandlers } = await import('./ipc/register-ipc.ts');
   registerIpcHandlers({
     services,
     messages: shell.messages,
@@ -127,19 +150,8 @@ async function start(): Promise<void> {
     isTrustedChrome: (sender) => pageWindowOf(sender) !== undefined,
     isProduction: isPackaged,
   });
-  crashReload.beginServing();
-  await waitForMinimumBootstrapSplash();
-  await loadInterface(window);
-  void services.prepareRelease();
-  const openNewMainWindow = () => createMainWindow(windowNeeds);
-  openWindow = openNewMainWindow;
-  configureNativeWindowCoordinator({
-    showOrCreateMainWindow: async () => (lastFocusedAppWindow() ?? mainWindow() ?? (await openNewMainWindow())).show(),
-    openNewMainWindow,
-    refreshNativeChrome: keepApplicationMenu(shell, services),
-  });
-  startup.applyShortcutSettings(services.settingsService.get('shortcuts'));
-  await openMarketplaceLinksWith(showMarketplaceLink);
+  windowNeeds.crashReload.beginServing();
+  return services;
 }
 
 /** The user has started Qor once more, and means this one. Only while it ends does the new one wait for its turn. */
@@ -176,6 +188,11 @@ let openWindow: (() => Promise<AppWindow>) | undefined;
 const shellOptions = prepareShell();
 const shell = createDesktopShell(shellOptions);
 const startup = createDesktopStartup(isPackaged);
+const windowNeeds: MainWindowNeeds = {
+  shell,
+  crashReload: new CrashReload(),
+  admitGuest: () => false, // nobody can vouch for one yet
+};
 shutDownBeforeQuit(shell, () => endHost({ reason: 'before-quit', exitOnTimeout: true }));
 quitOnSignals(() => shell.quit());
 reopenAfterBrowserCrash();

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { CodedError } from '../../shared/coded-error.ts';
 import {
   appShutdownSignal,
@@ -55,6 +56,7 @@ async function boot(givens: BootGivens, options: BootOptions): Promise<Applicati
     const status = STATUSES[module.name];
     if (status) onStatus?.(status);
     const services = await module.boot?.(context);
+    await setImmediate(); // whatever else waits for this process gets its turn: the browser starts meanwhile
     Object.assign(built, services);
     Object.assign(context, services);
   }

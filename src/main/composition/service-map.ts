@@ -18,8 +18,9 @@ export interface BootGivens {
   readonly host: HostServices;
   readonly projectRoot: string;
   readonly mode: HostMode;
-  // The window that shows the splash, then the current one. A headless host has none.
-  readonly mainWindow?: AppWindow;
+  // The oldest window that is open. A headless host has none.
+  // What no window waits for comes after the first one. It never rejects, and is absent where there are none.
+  readonly firstWindowShown?: Promise<unknown>;
   readonly getMainWindow?: () => AppWindow | undefined;
   // Packaged home documents that were left for the user to review, relative to the app home.
   readonly qorHomeDocUpgradeMarkers?: readonly { readonly markerPath: string }[];

@@ -48,6 +48,7 @@ export function startSandbox(context: BootstrapContext): SandboxServices {
 }
 
 async function activate(context: BootstrapContext, settingOn: boolean, forExtensions: boolean): Promise<void> {
+  await context.firstWindowShown; // to look for its programs and to try it out would hold the window up
   const { platform } = process;
   const explicitEnv = envForcedBooleanForSettingsPath(SETTING) === true;
   const causes = settingOn || explicitEnv || forExtensions ? await missingOf(platform) : [];

@@ -22,7 +22,7 @@ import { bindAppWindowZoom } from './app-zoom.ts';
 import type { CrashReload } from './crash-reload.ts';
 import { currentAppearance } from './current-appearance.ts';
 import { keepLinksOutside } from './external-links.ts';
-import { markBootstrapSplashShown, SPLASH_PAGE } from './splash.ts';
+import { isSplashUrl, markBootstrapSplashShown, splashUnlessReady } from './splash.ts';
 import { bindWindowStateBroadcast } from './window-state-broadcast.ts';
 
 const log = createLogger('window');
@@ -34,10 +34,10 @@ export interface MainWindowNeeds {
   readonly admitGuest: (window: AppWindow, guest: GuestAttachment) => boolean;
 }
 
-/** Opens one more window of the application. The first one shows a splash until the host can answer its page. */
+/** Opens one more window of the application. The first one may have to show a splash until the host has booted. */
 export async function createMainWindow(
   needs: MainWindowNeeds,
-  { showBootstrapSplash = false }: { showBootstrapSplash?: boolean } = {},
+  { booted }: { booted?: Promise<unknown> } = {},
 ): Promise<AppWindow> {
   const bridge = resolveBridgeScript('main').path;
   if (!existsSync(bridge)) {
@@ -45,7 +45,7 @@ export async function createMainWindow(
   }
   const appearance = currentAppearance();
   const window = await needs.shell.openWindow({
-    page: showBootstrapSplash ? SPLASH_PAGE : APP_PAGE_PATHS.main,
+    page: booted ? () => splashUnlessReady(booted, APP_PAGE_PATHS.main) : APP_PAGE_PATHS.main,
     title: 'Qor',
     width: MAIN_WINDOW_WIDTH,
     height: MAIN_WINDOW_HEIGHT,
@@ -56,7 +56,7 @@ export async function createMainWindow(
     bridgeSetup: bridgeSetupScript({ platform: process.platform, environment: process.env }),
     prepare: (early) => wire(early, appearance, needs),
   });
-  if (showBootstrapSplash) markBootstrapSplashShown();
+  if (isSplashUrl(window.contents.url())) markBootstrapSplashShown(window);
   return window;
 }
 
