@@ -2,7 +2,7 @@ import { constants, type BigIntStats } from 'node:fs';
 import { lstat, open } from 'node:fs/promises';
 import { sha256Hex } from '../files/digest.ts';
 import { sameFileIdentity } from '../files/file-identity.ts';
-import { canonicalPathOf } from '../tool-execution/canonical-path.ts';
+import { canonicalPathOf } from '../tool-execution/decision/canonical-path.ts';
 import { CHECKPOINT_LIMITS } from './limits.ts';
 
 // A file that is to be put back later has to be read as one whole state: nobody may have changed or swapped it meanwhile,

@@ -4,7 +4,7 @@ import { errorMessageOf } from '../../shared/error-message.ts';
 import { noteBody } from '../../shared/memory-note.ts';
 import { readBoundedTextWindow } from '../../shared/text-window.ts';
 import type { ToolExecutionContext, ToolExecutionResult, ToolInput, ToolRecord } from '../tool-execution/contracts.ts';
-import { createDynamicTool, type ToolDeclaration, toolErrorResult } from '../tool-execution/tool-record.ts';
+import { createDynamicTool, type ToolDeclaration, toolErrorResult } from '../tool-execution/registry/tool-record.ts';
 import type { MemoryEntry } from './contracts.ts';
 import type { MemoryManager } from './memory-manager.ts';
 import { createMemoryWriteTool, type MemoryWriteNeeds } from './memory-write-tool.ts';

@@ -3,7 +3,7 @@ import { modelBoundCredentialKind } from '../../shared/dlp/model-bound-secrets.t
 import { errorMessageOf } from '../../shared/error-message.ts';
 import type { SessionStoreName } from '../../shared/session-rows.ts';
 import type { ToolExecutionContext, ToolExecutionResult, ToolInput, ToolRecord } from '../tool-execution/contracts.ts';
-import { createDynamicTool, toolErrorResult } from '../tool-execution/tool-record.ts';
+import { createDynamicTool, toolErrorResult } from '../tool-execution/registry/tool-record.ts';
 import type { MemoryManager } from './memory-manager.ts';
 import { holdsReservedMarker, isSingleLineTitle, MEMORY_LIMITS } from './note-rules.ts';
 import type { MemorySaveNotices } from './save-notices.ts';

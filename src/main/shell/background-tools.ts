@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import type { ToolExecutionContext, ToolExecutionResult, ToolInput, ToolRecord } from '../tool-execution/contracts.ts';
-import { createDynamicTool, toolErrorResult, toolSessionId } from '../tool-execution/tool-record.ts';
+import { createDynamicTool, toolErrorResult, toolSessionId } from '../tool-execution/registry/tool-record.ts';
 import { workloadBroker } from '../tools/workload-broker.ts';
 import { backgroundShellManager, type BackgroundShellManager, type ShellStatusRecord } from './background-shells.ts';
 

@@ -6,7 +6,7 @@ import { executionRouter } from '../sandbox/routing/execution-grants.ts';
 import { sandboxState } from '../sandbox/sandbox-state.ts';
 import { DEFAULT_TIMEOUT_SECONDS, parseShellToolInput, type ShellToolInput } from '../sandbox/shell-tool-input.ts';
 import type { ToolExecutionContext, ToolExecutionResult } from '../tool-execution/contracts.ts';
-import { toolErrorResult, toolSessionId, ZodTool } from '../tool-execution/tool-record.ts';
+import { toolErrorResult, toolSessionId, ZodTool } from '../tool-execution/registry/tool-record.ts';
 import { backgroundShellManager } from './background-shells.ts';
 import { type BashRunResult, runBashCommand } from './bash-run.ts';
 import { GATE_REFUSAL } from './host-gate.ts';

@@ -4,7 +4,7 @@ import type { TrustOrigin } from '../../shared/chat-origin.ts';
 import type { ToolExecuteOptions, ToolPermissionContext, ToolResultForChunk } from '../conversation/tool-ports.ts';
 import type { PermissionContext as DecisionContext } from '../permissions/contracts.ts';
 import type { ToolOutputCaptureHandle } from '../sessions/contracts.ts';
-import type { PluginAuthLifecycle } from './operation-grants.ts';
+import type { PluginAuthLifecycle } from './decision/operation-grants.ts';
 
 export type { ApprovalMemory, ApprovalMemoryScope, ToolCategory, ToolSource } from '../../shared/approval.ts';
 

@@ -1,14 +1,14 @@
 import { t } from '../../i18n/runtime.ts';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { refreshRemoteControllerBoundToSession } from '../../shared/remote-controller.ts';
-import { askPerson } from './ask-person.ts';
-import { createBrowserSiteGuard } from './browser-site-guard.ts';
+import { askPerson } from './decision/ask-person.ts';
+import { createBrowserSiteGuard } from './decision/browser-site-guard.ts';
 import { type CeilingOutcome, resolveEffectiveCeilingMs, runWithCeiling } from './ceiling.ts';
 import type { ToolExecutionContext, ToolExecutionResult } from './contracts.ts';
 import { currentToolInvocation, runInToolInvocation, type ToolInvocation } from './invocation-context.ts';
 import { assertStillAllowed, CONTROLLER_REVOKED, LateApprovalNeeded } from './last-check.ts';
-import { createNetworkGuard } from './network-guard.ts';
-import { logPermissionShadow } from './permission-shadow.ts';
+import { createNetworkGuard } from './decision/network-guard.ts';
+import { logPermissionShadow } from './audit/permission-shadow.ts';
 import { CallRefusal, type ToolCall } from './tool-call.ts';
 
 /** How long a tool that was told to stop may take until the answer says that it perhaps still runs. */

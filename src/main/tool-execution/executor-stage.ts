@@ -11,9 +11,9 @@ import { RuleBasedRiskClassifier } from '../shell-analysis/risk/rule-classifier.
 import type { ExecuteOptions, ToolUse } from './contracts.ts';
 import { HookRunner } from './in-process-hooks.ts';
 import type { GateOfCalls, PermissionsOfCalls, ToolExecutorServices } from './ports.ts';
-import { createSessionRerunHandler } from './session-rerun.ts';
+import { createSessionRerunHandler } from './rerun/session-rerun.ts';
 import { ToolExecutor } from './tool-executor.ts';
-import type { ToolRegistry } from './tool-registry.ts';
+import type { ToolRegistry } from './registry/tool-registry.ts';
 
 /** What other subsystems bring to the execution of tools. Each sets its own members while the host starts. */
 export type ToolExecutionParts = {

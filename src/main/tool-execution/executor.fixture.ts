@@ -5,12 +5,12 @@ import type { ApprovalChoice } from '../../shared/approval.ts';
 import type { ApprovalDecision, ApprovalRequest, ProjectRules } from '../permissions/contracts.ts';
 import type { PermissionManager } from '../permissions/permission-manager.ts';
 import { managerOf } from '../permissions/permission-manager.fixture.ts';
-import type { AuditLog } from './audit-writer.ts';
+import type { AuditLog } from './audit/audit-writer.ts';
 import type { ExecuteOptions, ToolRecord, ToolUse } from './contracts.ts';
 import type { PermissionsOfCalls, ToolExecutorServices } from './ports.ts';
 import { ToolExecutor } from './tool-executor.ts';
-import { createDynamicTool, type ToolDeclaration } from './tool-record.ts';
-import { ToolRegistry } from './tool-registry.ts';
+import { createDynamicTool, type ToolDeclaration } from './registry/tool-record.ts';
+import { ToolRegistry } from './registry/tool-registry.ts';
 
 type Answer = ApprovalChoice | ((request: ApprovalRequest) => Promise<ApprovalDecision> | ApprovalDecision);
 

@@ -3,10 +3,10 @@ import type { OutputCaptureMeta } from '../../shared/chat-message.ts';
 import { definedFields } from '../../shared/defined-fields.ts';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { createLogger } from '../logging/logger.ts';
-import { toHookChainEntries } from './audit-rows.ts';
+import { toHookChainEntries } from './audit/audit-rows.ts';
 import type { ToolExecutionResult, ToolUseResult } from './contracts.ts';
 import { CallCancelled } from './execution-attempt.ts';
-import { listDenial } from './recently-denied.ts';
+import { listDenial } from './rerun/recently-denied.ts';
 import { scriptHookCallOf } from './script-hooks.ts';
 import { type CallRefusal, denial, type ToolCall } from './tool-call.ts';
 

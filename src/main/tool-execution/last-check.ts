@@ -1,8 +1,8 @@
 import { t } from '../../i18n/runtime.ts';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { isRemoteControllerBoundToSession } from '../../shared/remote-controller.ts';
-import { refuseForPolicy } from './ask-person.ts';
-import type { OperationPrincipal } from './operation-grants.ts';
+import { refuseForPolicy } from './decision/ask-person.ts';
+import type { OperationPrincipal } from './decision/operation-grants.ts';
 import { CallRefusal, denial, type ToolCall } from './tool-call.ts';
 
 /** A person must answer before the call can go on, and the clock of the call must not run while they do. */

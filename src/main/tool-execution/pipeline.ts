@@ -3,7 +3,7 @@ import { t } from '../../i18n/runtime.ts';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import type { RationaleRequiredControl } from '../conversation/rationale-ports.ts';
 import { PermissionContractError } from '../permissions/contracts.ts';
-import { decideCall } from './decide-call.ts';
+import { decideCall } from './decision/decide-call.ts';
 import { executeCall } from './execution-attempt.ts';
 import type { PermissionContext, ToolExecutionResult, ToolRecord, ToolUseResult } from './contracts.ts';
 import { answerCancelled, answerExecuted, answerRefused, type CallEnd } from './finish-call.ts';
@@ -18,7 +18,7 @@ import {
   runScriptPreHooks,
 } from './prepare-call.ts';
 import { trustLevelOf } from './rate-limiter.ts';
-import { finishResume, passResumeGates } from './sealed-resume.ts';
+import { finishResume, passResumeGates } from './rationale/sealed-resume.ts';
 import { CallRefusal, type CallRequest, type CallServices, ToolCall } from './tool-call.ts';
 
 // The one way on which a tool call becomes an effect. The order of the steps is what they rely on: what is decided about

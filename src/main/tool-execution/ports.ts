@@ -15,7 +15,7 @@ import type {
 } from '../permissions/contracts.ts';
 import type { DeniedCall } from '../permissions/recently-denied.ts';
 import type { ToolOutputCaptureHandle } from '../sessions/contracts.ts';
-import type { AuditLog } from './audit-writer.ts';
+import type { AuditLog } from './audit/audit-writer.ts';
 import type {
   ApprovalMemory,
   ApprovalMemoryScope,
@@ -27,9 +27,9 @@ import type {
   ToolSource,
 } from './contracts.ts';
 import type { HookRunner } from './in-process-hooks.ts';
-import type { OperationDomainKey, OperationGrants, OperationPrincipal } from './operation-grants.ts';
-import type { RationaleRecords, SealedResumes } from './rationale-candidate.ts';
-import type { ToolRegistry } from './tool-registry.ts';
+import type { OperationDomainKey, OperationGrants, OperationPrincipal } from './decision/operation-grants.ts';
+import type { RationaleRecords, SealedResumes } from './rationale/rationale-candidate.ts';
+import type { ToolRegistry } from './registry/tool-registry.ts';
 
 // What the executor asks of the services around it, and no more than it calls. Where one is missing, whatever would need
 // it is refused.

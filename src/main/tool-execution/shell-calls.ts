@@ -4,7 +4,7 @@ import type { ApprovalDecision, PermissionDecision, ShellPlanEvidence } from '..
 import type { ShellToolInput } from '../sandbox/shell-tool-input.ts';
 import type { ShellPathViolation } from '../shell-analysis/contracts.ts';
 import type { ToolInput, ToolRecord } from './contracts.ts';
-import { commandTextsOf } from './effective-category.ts';
+import { commandTextsOf } from './decision/effective-category.ts';
 import { InputValidationError } from './input-check.ts';
 import type {
   CommandObjection,
@@ -13,7 +13,7 @@ import type {
   ShellCallRequest,
   ShellCalls,
 } from './ports.ts';
-import { type CheckCommandPaths, shellPathViolation } from './shell-path-policy.ts';
+import { type CheckCommandPaths, shellPathViolation } from './decision/shell-path-policy.ts';
 
 // A command is judged with the way in which it will run: the plan says whether a sandbox confines it, the route where it
 // goes, the permit that it is the very command that was allowed. What those are made of belongs to sandbox and shell.

@@ -7,8 +7,8 @@ import {
   issueAuthorizationRequiredControl,
 } from '../permissions/authorization-required.ts';
 import { NO_APPROVER_REASON, type PermissionDecision } from '../permissions/contracts.ts';
-import type { AuditedCall, CallAuditMetadata } from './audit-rows.ts';
-import type { AuditWriter } from './audit-writer.ts';
+import type { AuditedCall, CallAuditMetadata } from './audit/audit-rows.ts';
+import type { AuditWriter } from './audit/audit-writer.ts';
 import type {
   ExecuteOptions,
   HookChainEntry,
@@ -22,10 +22,10 @@ import type {
   TrustLevel,
 } from './contracts.ts';
 import type { HookRunner } from './in-process-hooks.ts';
-import type { ResolvedOperation } from './operation-policy.ts';
+import type { ResolvedOperation } from './registry/operation-policy.ts';
 import type { PreparedShellCall, ToolExecutorServices } from './ports.ts';
 import type { RateLimiter } from './rate-limiter.ts';
-import type { ResumeContext } from './sealed-resume.ts';
+import type { ResumeContext } from './rationale/sealed-resume.ts';
 
 // One call on its way from the model's words to their effect. Each step reads what earlier ones found and adds its own;
 // a step that ends the call throws a refusal.

@@ -3,7 +3,7 @@ import type { RationaleRequiredControl } from '../conversation/rationale-ports.t
 import type { ToolExecutorPort } from '../conversation/tool-ports.ts';
 import { createLogger } from '../logging/logger.ts';
 import { AuditLogger } from '../permissions/audit/audit-logger.ts';
-import { AuditWriter } from './audit-writer.ts';
+import { AuditWriter } from './audit/audit-writer.ts';
 import type {
   ConversationBatchOutcome,
   ExecuteOptions,
@@ -18,12 +18,12 @@ import {
   type InspectedGrant,
   issueOperationGrant,
   type IssueRequest,
-} from './operation-grants.ts';
+} from './decision/operation-grants.ts';
 import { runToolCall } from './pipeline.ts';
 import type { ToolExecutorServices } from './ports.ts';
-import type { RationaleRuntime } from './rationale-candidate.ts';
+import type { RationaleRuntime } from './rationale/rationale-candidate.ts';
 import { RateLimiter } from './rate-limiter.ts';
-import type { ResumeContext } from './sealed-resume.ts';
+import type { ResumeContext } from './rationale/sealed-resume.ts';
 import type { CallRequest, CallServices, RationaleBatch } from './tool-call.ts';
 
 const log = createLogger('permission-shadow');

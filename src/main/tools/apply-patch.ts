@@ -5,14 +5,14 @@ import { errorMessageOf } from '../../shared/error-message.ts';
 import { parsePatchEnvelope, type PatchOperation, patchOperationPaths } from '../../shared/patch-envelope.ts';
 import { fileDigest } from '../files/file-digest.ts';
 import { PATCH_ENVELOPE_SUFFIX } from '../shell-analysis/paths/declared-paths.ts';
-import { canonicalPathOf } from '../tool-execution/canonical-path.ts';
+import { canonicalPathOf } from '../tool-execution/decision/canonical-path.ts';
 import type {
   ApprovalScopeContext,
   ToolExecutionContext,
   ToolExecutionResult,
   ToolInput,
 } from '../tool-execution/contracts.ts';
-import { toolErrorResult, toolSessionId } from '../tool-execution/tool-record.ts';
+import { toolErrorResult, toolSessionId } from '../tool-execution/registry/tool-record.ts';
 import {
   type ExpectedFile,
   recordFileWrite,

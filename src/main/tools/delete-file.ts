@@ -1,9 +1,9 @@
 import { lstat } from 'node:fs/promises';
 import { z } from 'zod';
 import { markCheckpointUnsupported } from '../checkpoints/capture.ts';
-import { canonicalPathOf } from '../tool-execution/canonical-path.ts';
+import { canonicalPathOf } from '../tool-execution/decision/canonical-path.ts';
 import type { ToolExecutionContext, ToolExecutionResult } from '../tool-execution/contracts.ts';
-import { toolErrorResult } from '../tool-execution/tool-record.ts';
+import { toolErrorResult } from '../tool-execution/registry/tool-record.ts';
 import { removeCheckpointedFile } from './checkpointed-write.ts';
 import { PathWritingTool } from './file-tool.ts';
 import { inspectFile } from './inspect-file.ts';

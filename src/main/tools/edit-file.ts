@@ -1,9 +1,9 @@
 import type { Stats } from 'node:fs';
 import { z } from 'zod';
 import { markCheckpointUnsupported } from '../checkpoints/capture.ts';
-import { canonicalPathOf } from '../tool-execution/canonical-path.ts';
+import { canonicalPathOf } from '../tool-execution/decision/canonical-path.ts';
 import type { ToolExecutionContext, ToolExecutionResult, ToolInput } from '../tool-execution/contracts.ts';
-import { toolErrorResult, toolSessionId } from '../tool-execution/tool-record.ts';
+import { toolErrorResult, toolSessionId } from '../tool-execution/registry/tool-record.ts';
 import { FileChangedError, readWholeFile, recordFileWrite, writeCheckpointedText } from './checkpointed-write.ts';
 import { failed, type Fallible, PathWritingTool } from './file-tool.ts';
 import { decodeTextFile, inspectFile, isBinaryFile } from './inspect-file.ts';

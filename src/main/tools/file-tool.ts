@@ -13,7 +13,7 @@ import type {
   ToolExecutionResult,
   ToolInput,
 } from '../tool-execution/contracts.ts';
-import { toolErrorResult, ZodTool } from '../tool-execution/tool-record.ts';
+import { toolErrorResult, ZodTool } from '../tool-execution/registry/tool-record.ts';
 import { pathObjection } from './path-guard.ts';
 import { type WorkloadBrokerRuntime, workloadBroker } from './workload-broker.ts';
 

@@ -4,7 +4,7 @@ import { z } from 'zod';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { admissionDeniedFilePattern } from '../shell-analysis/paths/file-admission.ts';
 import type { ToolExecutionContext, ToolExecutionResult } from '../tool-execution/contracts.ts';
-import { toolErrorResult } from '../tool-execution/tool-record.ts';
+import { toolErrorResult } from '../tool-execution/registry/tool-record.ts';
 import { FileTool } from './file-tool.ts';
 import { fitsIntoAnswer, largestThat } from './fit-answer.ts';
 import { TOOL_LIMITS } from './limits.ts';

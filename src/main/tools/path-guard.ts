@@ -3,7 +3,7 @@ import { CodedError } from '../../shared/coded-error.ts';
 import { isPathWithin } from '../../shared/path-within.ts';
 import { qorHome } from '../home/qor-home.ts';
 import { admissionDeniedFilePattern } from '../shell-analysis/paths/file-admission.ts';
-import { canonicalPathOf } from '../tool-execution/canonical-path.ts';
+import { canonicalPathOf } from '../tool-execution/decision/canonical-path.ts';
 import { isNetworkPath } from '../workspace/path-form.ts';
 
 // oxlint-disable-next-line no-control-regex

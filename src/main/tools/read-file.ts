@@ -3,7 +3,7 @@ import { isUnicodeBoundary } from '../../shared/text-window.ts';
 import { fileDigest } from '../files/file-digest.ts';
 import { readLineWindow } from '../files/line-window.ts';
 import type { ToolExecutionContext, ToolExecutionResult } from '../tool-execution/contracts.ts';
-import { toolErrorResult, toolSessionId } from '../tool-execution/tool-record.ts';
+import { toolErrorResult, toolSessionId } from '../tool-execution/registry/tool-record.ts';
 import { FileTool } from './file-tool.ts';
 import { fitsIntoAnswer, largestThat } from './fit-answer.ts';
 import { inspectFile, isBinaryFile } from './inspect-file.ts';

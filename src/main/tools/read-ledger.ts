@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
-import { canonicalPathOf } from '../tool-execution/canonical-path.ts';
+import { canonicalPathOf } from '../tool-execution/decision/canonical-path.ts';
 import type { ToolExecutionContext } from '../tool-execution/contracts.ts';
-import { toolSessionId } from '../tool-execution/tool-record.ts';
+import { toolSessionId } from '../tool-execution/registry/tool-record.ts';
 import { pathKey } from '../workspace/canonical-path.ts';
 import { failed, type Fallible } from './file-tool.ts';
 

@@ -7,7 +7,7 @@ import type { FetchFunction } from '../permissions/network/safe-fetch.ts';
 import type { SessionGoalStore } from '../sessions/session-goals.ts';
 import { createMemoryTools, type MemoryToolNeeds } from '../memory/memory-tools.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
-import type { ToolRegistry } from '../tool-execution/tool-registry.ts';
+import type { ToolRegistry } from '../tool-execution/registry/tool-registry.ts';
 import type { AcquireSkillGeneration } from '../skills/packaged-skills.ts';
 import { BashTool } from '../shell/bash-tool.ts';
 import { createBashKillTool, createBashOutputTool } from '../shell/background-tools.ts';

@@ -3,7 +3,7 @@ import { lstat, readdir, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { createFileMatchers, type FileMatchers } from '../shell-analysis/paths/file-admission.ts';
-import { toolErrorResult } from '../tool-execution/tool-record.ts';
+import { toolErrorResult } from '../tool-execution/registry/tool-record.ts';
 import type { Fallible } from './file-tool.ts';
 import { TOOL_LIMITS } from './limits.ts';
 

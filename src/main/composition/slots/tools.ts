@@ -15,7 +15,7 @@ import type { AcquireSkillGeneration } from '../../skills/packaged-skills.ts';
 import { SkillApprovalsStore } from '../../skills/skill-approvals.ts';
 import { SkillOverlay } from '../../skills/skill-overlay.ts';
 import { type SkillCatalogEntry, SkillStore } from '../../skills/skill-store.ts';
-import { ToolRegistry } from '../../tool-execution/tool-registry.ts';
+import { ToolRegistry } from '../../tool-execution/registry/tool-registry.ts';
 import { createMetaTools } from '../../tools/agent/meta-tools.ts';
 import { AskUserQuestionGate, type QuestionNotification } from '../../tools/agent/question-gate.ts';
 import { createFileTools } from '../../tools/file-tools.ts';

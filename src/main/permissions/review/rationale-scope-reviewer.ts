@@ -1,7 +1,7 @@
 import { isRiskLevel, type RiskVerdict } from '../../../shared/risk-verdict.ts';
 import type { RationaleRequiredControl } from '../../conversation/rationale-ports.ts';
 import type { ReviewerCompletionProvider } from '../../shell-analysis/risk/contracts.ts';
-import type { SealedControl } from '../../tool-execution/rationale-candidate.ts';
+import type { SealedControl } from '../../tool-execution/rationale/rationale-candidate.ts';
 import { maskedText } from './judge-request-record.ts';
 import { cleanText, strictReply } from './strict-reply.ts';
 

@@ -1,7 +1,7 @@
 import { t } from '../../../i18n/runtime.ts';
 import { currentHostTerminalTurn } from '../../conversation/host-terminal-turn.ts';
 import type { ToolExecutionResult, ToolInput, ToolRecord } from '../../tool-execution/contracts.ts';
-import { createDynamicTool, toolSessionId } from '../../tool-execution/tool-record.ts';
+import { createDynamicTool, toolSessionId } from '../../tool-execution/registry/tool-record.ts';
 import {
   blockForModel,
   describeTerminal,

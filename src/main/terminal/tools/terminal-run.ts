@@ -5,7 +5,7 @@ import { currentHostTerminalTurn } from '../../conversation/host-terminal-turn.t
 import type { ApprovalRequest } from '../../permissions/contracts.ts';
 import type { ToolExecutionContext, ToolInput, ToolRecord } from '../../tool-execution/contracts.ts';
 import { CallRefusal } from '../../tool-execution/tool-call.ts';
-import { createDynamicTool, toolSessionId } from '../../tool-execution/tool-record.ts';
+import { createDynamicTool, toolSessionId } from '../../tool-execution/registry/tool-record.ts';
 import { MAX_AGENT_COMMAND_CHARS } from '../command-line/check-command-line.ts';
 import { runInAgentTerminal } from './run-in-agent-terminal.ts';
 import { runInHostTerminal } from './run-in-host-terminal.ts';

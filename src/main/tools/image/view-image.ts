@@ -3,7 +3,7 @@ import { errorMessageOf } from '../../../shared/error-message.ts';
 import { ImagePreparationLimits, type PreparedImage } from '../../../shared/image-preparation.ts';
 import { resolveWorkloadBrokerExecutorCeilingMs, TOOL_TIMEOUT_POLICY } from '../../../shared/tool-timeout-policy.ts';
 import type { ToolExecutionContext, ToolExecutionResult } from '../../tool-execution/contracts.ts';
-import { toolErrorResult } from '../../tool-execution/tool-record.ts';
+import { toolErrorResult } from '../../tool-execution/registry/tool-record.ts';
 import { FileTool, type FileToolTransport } from '../file-tool.ts';
 import { prepareImageBytes, prepareImageFile } from './prepare-image.ts';
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import type { ApprovalMemoryScope } from '../../../shared/approval.ts';
 import { markCheckpointUnsupported, withCheckpointedMutation } from '../../checkpoints/capture.ts';
-import { canonicalPathOf } from '../../tool-execution/canonical-path.ts';
+import { canonicalPathOf } from '../../tool-execution/decision/canonical-path.ts';
 import type {
   ApprovalScopeContext,
   ToolExecutionContext,

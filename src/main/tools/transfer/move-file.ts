@@ -3,14 +3,14 @@ import { dirname } from 'node:path';
 import { z } from 'zod';
 import type { ApprovalMemoryScope } from '../../../shared/approval.ts';
 import { markCheckpointUnsupported, withCheckpointedMutation } from '../../checkpoints/capture.ts';
-import { canonicalPathOf } from '../../tool-execution/canonical-path.ts';
+import { canonicalPathOf } from '../../tool-execution/decision/canonical-path.ts';
 import type {
   ApprovalScopeContext,
   ToolExecutionContext,
   ToolExecutionResult,
   ToolInput,
 } from '../../tool-execution/contracts.ts';
-import { toolErrorResult } from '../../tool-execution/tool-record.ts';
+import { toolErrorResult } from '../../tool-execution/registry/tool-record.ts';
 import { FileTool } from '../file-tool.ts';
 import { inspectFile } from '../inspect-file.ts';
 import { assertWriteTarget } from '../path-guard.ts';

@@ -6,7 +6,7 @@ import type { FileIdentity } from '../../files/file-identity.ts';
 import { isMissing } from '../../home/pinned-folder.ts';
 import { ensureFileAccess } from '../../shell-analysis/paths/file-admission.ts';
 import type { ToolExecutionContext, ToolExecutionResult } from '../../tool-execution/contracts.ts';
-import { toolSessionId } from '../../tool-execution/tool-record.ts';
+import { toolSessionId } from '../../tool-execution/registry/tool-record.ts';
 import { assertWriteTarget, pathObjection } from '../path-guard.ts';
 import { anchorOf, type Cleanup, OwnedEntries } from './owned-entries.ts';
 import { cancelled, TransferError, transferFailure } from './transfer-error.ts';

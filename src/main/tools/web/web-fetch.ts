@@ -11,7 +11,7 @@ import type {
   ToolInput,
   ToolRecord,
 } from '../../tool-execution/contracts.ts';
-import { createDynamicTool } from '../../tool-execution/tool-record.ts';
+import { createDynamicTool } from '../../tool-execution/registry/tool-record.ts';
 import { htmlToMarkdown } from './html-markdown.ts';
 import { classifyContentType, type ContentClass, decodeBody, mimeTypeOf, saysNothing } from './page-content.ts';
 import { readLimitedBody } from './read-limited-body.ts';

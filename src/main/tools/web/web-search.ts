@@ -3,7 +3,7 @@ import { errorMessageOf } from '../../../shared/error-message.ts';
 import { isRecord } from '../../../shared/is-record.ts';
 import type { SettingsService } from '../../settings/settings-service.ts';
 import type { ToolRecord } from '../../tool-execution/contracts.ts';
-import { createDynamicTool } from '../../tool-execution/tool-record.ts';
+import { createDynamicTool } from '../../tool-execution/registry/tool-record.ts';
 import type { FetchFunction } from '../../permissions/network/safe-fetch.ts';
 import { decodeHtmlEntities } from './html-entities.ts';
 import { readLimitedBody } from './read-limited-body.ts';
