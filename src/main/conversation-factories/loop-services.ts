@@ -1,5 +1,5 @@
 import type { ConversationLoopDeps } from '../conversation/contracts.ts';
-import { TurnJournal } from '../conversation/turn-journal.ts';
+import { TurnJournal } from '../conversation/turn/turn-journal.ts';
 import type { MemoryManager } from '../memory/memory-manager.ts';
 import {
   defaultWorkspaceProject,

@@ -28,12 +28,12 @@ import type {
 import { generateCompactionText, generateText } from './generated-text.ts';
 import * as operations from './loop-operations.ts';
 import { LoopState, type SessionKind } from './loop-state.ts';
-import * as requests from './request-projection.ts';
+import * as requests from './turn/request-projection.ts';
 import { cleanupSession } from './session-cleanup.ts';
 import { emptyToolRegistry, refusingToolExecutor } from './stand-ins.ts';
-import { readToolResultForChunk } from './tool-result-reader.ts';
-import * as toolScope from './tool-scope.ts';
-import { runTurn } from './turn.ts';
+import { readToolResultForChunk } from './turn/tool-result-reader.ts';
+import * as toolScope from './tool-offer/tool-scope.ts';
+import { runTurn } from './turn/turn.ts';
 
 const log = createLogger('conversation');
 

@@ -15,7 +15,7 @@ import type {
 } from './contracts.ts';
 import { ConversationLoop } from './conversation-loop.ts';
 import { emptyToolRegistry } from './stand-ins.ts';
-import { runStreamedTurn, type StreamedTurnOptions } from './streamed-turn.ts';
+import { runStreamedTurn, type StreamedTurnOptions } from './turn/streamed-turn.ts';
 
 // A conversation with the local model server, for the tests of whatever works on one.
 installModelCatalog({ schemaVersion: 1, providers: {} } as ModelCatalog);

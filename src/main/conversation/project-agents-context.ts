@@ -3,7 +3,7 @@ import { fenceAttrValue, neutralizeFenceClose } from '../../shared/fence-text.ts
 import type { ToolUse, ToolUseResult } from './contracts.ts';
 import { trimOversizedToolResult } from './history/token-estimate.ts';
 import { discoverDirectoryInstructions, type InstructionLayer } from './loop-operations.ts';
-import type { Turn } from './turn-state.ts';
+import type { Turn } from './turn/turn-state.ts';
 
 // A folder may hold instructions of its own. They join the first file that is read there, so that only the parts of a
 // project that the agent works in take room in the conversation.

@@ -108,7 +108,7 @@ async function runTurn(
 ): Promise<number> {
   const [{ runStreamedTurn }, { issueUnattendedTurnAuthority }, { sessionBoundProjectRootMatches }] = await Promise.all(
     [
-      import('../conversation/streamed-turn.ts'),
+      import('../conversation/turn/streamed-turn.ts'),
       import('../permissions/unattended-authority.ts'),
       import('../workspace/authorized-projects.ts'),
     ],

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { BrowserOriginScope } from '../../shared/approval.ts';
 import { bindRemoteControllerToSession } from '../../shared/remote-controller.ts';
-import { noteToolResultsReturnedToModel, runWithHostTerminalTurn } from '../conversation/host-terminal-turn.ts';
+import { noteToolResultsReturnedToModel, runWithHostTerminalTurn } from '../conversation/turn/host-terminal-turn.ts';
 import type { JudgeEvidence, PermissionContext, PermissionDecision, ReviewerDispatchResult } from './contracts.ts';
 import type { PermissionManager } from './permission-manager.ts';
 import { managerOf, PROJECT } from './permission-manager.fixture.ts';

@@ -2,7 +2,7 @@ import type { BrowserOriginScope } from '../../shared/approval.ts';
 import { isUntaintedToolTrustOrigin } from '../../shared/chat-origin.ts';
 import type { UserOwnedSurface } from '../../shared/permission-vocabulary.ts';
 import { isRemoteControllerBoundToSession } from '../../shared/remote-controller.ts';
-import { currentHostTerminalTurn } from '../conversation/host-terminal-turn.ts';
+import { currentHostTerminalTurn } from '../conversation/turn/host-terminal-turn.ts';
 import { type CodedReason, NO_APPROVER_REASON, type PermissionHostContext } from './contracts.ts';
 
 // What must be looked at anew each time a decision is made: who drives the conversation, and whether the user's own

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { runWithHostTerminalTurn } from '../conversation/host-terminal-turn.ts';
+import { runWithHostTerminalTurn } from '../conversation/turn/host-terminal-turn.ts';
 import { terminalControlRequest } from './control-request.ts';
 import { openTerminalWorld, TAB, until } from './terminal.fixture.ts';
 import { hostTerminalApprovalFacts } from './tools/terminal-run.ts';

@@ -1,4 +1,4 @@
-import type { HostTerminalTurnView } from '../conversation/host-terminal-turn.ts';
+import type { HostTerminalTurnView } from '../conversation/turn/host-terminal-turn.ts';
 import { createLogger } from '../logging/logger.ts';
 import { bindHostDisclosure } from './host-disclosure.ts';
 import { hostShellVerdict, readHostShellForeground } from './host-shell-reading.ts';

@@ -7,7 +7,7 @@ import {
   type ConversationSurfaceRuntime,
   createConversationSurfaceRuntime,
 } from '../../conversation/events/surface-runtime.ts';
-import { abortRunningTurns } from '../../conversation/running-turns.ts';
+import { abortRunningTurns } from '../../conversation/turn/running-turns.ts';
 import { buildConversations, type Conversations } from '../../conversation-factories/conversation-stage.ts';
 import { initDlpAudit } from '../../permissions/dlp/redact-for-llm.ts';
 import type { CompositionModule } from '../module.ts';

@@ -16,7 +16,7 @@ import { MemoryReviewerService } from '../../memory/reviewer.ts';
 import { SessionStore } from '../../sessions/session-store.ts';
 import type { ConversationLoopDeps } from '../contracts.ts';
 import { fakeTools, startConversation, type TestConversation } from '../conversation.fixture.ts';
-import { TurnJournal } from '../turn-journal.ts';
+import { TurnJournal } from '../turn/turn-journal.ts';
 import { SUMMARY_HEADINGS } from './summary-document.ts';
 
 attachLogTarget({ write: () => undefined });

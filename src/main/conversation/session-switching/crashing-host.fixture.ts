@@ -4,7 +4,7 @@ import { SessionStore } from '../../sessions/session-store.ts';
 import type { TurnPartial } from '../../sessions/turn-journal-record.ts';
 import { userContentText } from '../history/token-estimate.ts';
 import { fakeTools, startConversation, type TestConversation } from '../conversation.fixture.ts';
-import { TurnJournal } from '../turn-journal.ts';
+import { TurnJournal } from '../turn/turn-journal.ts';
 
 // A host that is killed in the middle of a turn. It tells its parent what lies on the disk, and the parent chooses the
 // moment.

@@ -8,7 +8,7 @@ import type { ConversationLoop } from '../conversation-loop.ts';
 import { projectRequestInputTokens } from '../history/request-estimate.ts';
 import { repairToolHistory } from '../history/tool-history-repair.ts';
 import type { SessionKind } from '../loop-state.ts';
-import { leaveTurnJournal } from '../turn-journal.ts';
+import { leaveTurnJournal } from '../turn/turn-journal.ts';
 import { contextTokensOf } from './context-tokens.ts';
 import { bindProject } from './project-binding.ts';
 

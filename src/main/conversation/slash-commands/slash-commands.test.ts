@@ -6,7 +6,7 @@ import { after, test } from 'node:test';
 import { SessionStore } from '../../sessions/session-store.ts';
 import type { ConversationLoopDeps } from '../contracts.ts';
 import { startConversation } from '../conversation.fixture.ts';
-import { TurnJournal } from '../turn-journal.ts';
+import { TurnJournal } from '../turn/turn-journal.ts';
 import { relativeTime } from './session-commands.ts';
 import type { ExplicitCapture } from './slash-command.ts';
 

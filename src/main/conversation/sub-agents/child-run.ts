@@ -9,7 +9,7 @@ import {
   type InvocationAuthority,
   runWithInvocationAuthority,
 } from '../invocation-authority.ts';
-import { registerRunningTurn } from '../running-turns.ts';
+import { registerRunningTurn } from '../turn/running-turns.ts';
 import { childAliveSessions } from './child-alive-sessions.ts';
 import { buildChild, type BuiltChild, type ChildPlan } from './child-conversation.ts';
 import { runChildTurn } from './child-turn.ts';

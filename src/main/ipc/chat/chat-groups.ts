@@ -13,8 +13,8 @@ import {
   createConversationSurfaceRuntime,
 } from '../../conversation/events/surface-runtime.ts';
 import { createTimelineTurnSink, streamTurnId } from '../../conversation/events/turn-sink.ts';
-import { runStreamedTurn } from '../../conversation/streamed-turn.ts';
-import { subscribeTimelineFrames } from '../../conversation/turn-frames.ts';
+import { runStreamedTurn } from '../../conversation/turn/streamed-turn.ts';
+import { subscribeTimelineFrames } from '../../conversation/turn/turn-frames.ts';
 import { createLogger } from '../../logging/logger.ts';
 import { emit } from '../handle.ts';
 import { appWindowOf, type ChatDomainContext, type WindowContents } from './chat-context.ts';

@@ -9,9 +9,9 @@ import {
   redactOutgoingTurnContent,
 } from '../../conversation/chat-service/outgoing-redaction.ts';
 import type { ChatAttachment, TurnResult } from '../../conversation/contracts.ts';
-import { deferTurnCompletion } from '../../conversation/deferred-completion.ts';
+import { deferTurnCompletion } from '../../conversation/turn/deferred-completion.ts';
 import type { TurnActivityTracker } from '../../conversation/events/turn-activity.ts';
-import { runStreamedTurn, type StreamedTurnOptions } from '../../conversation/streamed-turn.ts';
+import { runStreamedTurn, type StreamedTurnOptions } from '../../conversation/turn/streamed-turn.ts';
 import { personaRecorder } from './persona-of-message.ts';
 
 /** Of a chat that has a turn, changes its history or moves to another session. */

@@ -13,9 +13,9 @@ import { normalizeAttachments } from '../../conversation/chat-service/attachment
 import { type Refusal, refusal } from '../../conversation/chat-service/contracts.ts';
 import { redactOutgoingTurnContent } from '../../conversation/chat-service/outgoing-redaction.ts';
 import type { ChatAttachment, TurnResult } from '../../conversation/contracts.ts';
-import { deferTurnCompletion } from '../../conversation/deferred-completion.ts';
-import { runStreamedTurn, type StreamedTurnOptions } from '../../conversation/streamed-turn.ts';
-import { projectTurnEventFrame } from '../../conversation/turn-frames.ts';
+import { deferTurnCompletion } from '../../conversation/turn/deferred-completion.ts';
+import { runStreamedTurn, type StreamedTurnOptions } from '../../conversation/turn/streamed-turn.ts';
+import { projectTurnEventFrame } from '../../conversation/turn/turn-frames.ts';
 import { isSafeSessionId } from '../../sessions/session-folders.ts';
 import { appWindowOf, type WindowContents } from '../chat/chat-context.ts';
 import { BUSY } from '../chat/stream-turns.ts';

@@ -1,7 +1,7 @@
 import { t } from '../../../i18n/runtime.ts';
 import type { TerminalCommandScope } from '../../../shared/approval.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
-import { currentHostTerminalTurn } from '../../conversation/host-terminal-turn.ts';
+import { currentHostTerminalTurn } from '../../conversation/turn/host-terminal-turn.ts';
 import type { ToolExecutionContext, ToolExecutionResult } from '../../tool-execution/contracts.ts';
 import { waitDisclosure } from '../host-disclosure.ts';
 import { typeApprovedHostCommand } from '../type-host-command.ts';

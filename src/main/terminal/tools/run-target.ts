@@ -2,7 +2,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import { t } from '../../../i18n/runtime.ts';
 import type { TerminalCommandScope } from '../../../shared/approval.ts';
-import { currentHostTerminalTurn } from '../../conversation/host-terminal-turn.ts';
+import { currentHostTerminalTurn } from '../../conversation/turn/host-terminal-turn.ts';
 import { PROMPT_STATE_TEXT } from '../prompt-state-text.ts';
 import type { ShellVerdict } from '../shell-verdict.ts';
 import type { TerminalRecord } from '../terminal-record.ts';

@@ -1,5 +1,5 @@
 import { t } from '../../../i18n/runtime.ts';
-import { currentHostTerminalTurn } from '../../conversation/host-terminal-turn.ts';
+import { currentHostTerminalTurn } from '../../conversation/turn/host-terminal-turn.ts';
 import type { ToolExecutionResult, ToolInput, ToolRecord } from '../../tool-execution/contracts.ts';
 import { createDynamicTool, toolSessionId } from '../../tool-execution/registry/tool-record.ts';
 import {

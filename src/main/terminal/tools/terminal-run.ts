@@ -1,7 +1,7 @@
 import { t } from '../../../i18n/runtime.ts';
 import type { ApprovalMemoryScope } from '../../../shared/approval.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
-import { currentHostTerminalTurn } from '../../conversation/host-terminal-turn.ts';
+import { currentHostTerminalTurn } from '../../conversation/turn/host-terminal-turn.ts';
 import type { ApprovalRequest } from '../../permissions/contracts.ts';
 import type { ToolExecutionContext, ToolInput, ToolRecord } from '../../tool-execution/contracts.ts';
 import { CallRefusal } from '../../tool-execution/tool-call.ts';
