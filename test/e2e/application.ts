@@ -8,8 +8,8 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
-import { configTrust } from '../../src/main/home/config-trust-boot.ts';
-import { commitPosixConfigurationDirectory } from '../../src/main/home/configuration-commit.ts';
+import { configTrust } from '../../src/main/home/trust/config-trust-boot.ts';
+import { commitPosixConfigurationDirectory } from '../../src/main/home/configuration/configuration-commit.ts';
 import type { AppSettingsPatch } from '../../src/shared/app-settings.ts';
 
 const PROGRAM = path.join(import.meta.dirname, '../../bin/qor');

@@ -3,8 +3,8 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { configTrust } from '../../src/main/home/config-trust-boot.ts';
-import { commitPosixConfigurationDirectory } from '../../src/main/home/configuration-commit.ts';
+import { configTrust } from '../../src/main/home/trust/config-trust-boot.ts';
+import { commitPosixConfigurationDirectory } from '../../src/main/home/configuration/configuration-commit.ts';
 import { permissionsFilePath, updatePermissionRulesFile } from '../../src/main/permissions/rules/user-rules-file.ts';
 import { type Reply, startModelServer } from '../model-server/model-server.ts';
 import { startQor } from './application.ts';

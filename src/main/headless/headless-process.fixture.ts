@@ -6,8 +6,8 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import type { TestContext } from 'node:test';
 import type { ModelServer } from '../../../test/model-server/model-server.ts';
-import { configTrust } from '../home/config-trust-boot.ts';
-import { commitPosixConfigurationDirectory } from '../home/configuration-commit.ts';
+import { configTrust } from '../home/trust/config-trust-boot.ts';
+import { commitPosixConfigurationDirectory } from '../home/configuration/configuration-commit.ts';
 
 // Runs the host as a user does: a process of its own, with its own home and key.
 

@@ -3,7 +3,7 @@ import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, syml
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { enforceQorHomePrivacy, type ManifestFacts } from './boot-enforcement.ts';
-import { qorHomeConfigurationDirectory } from './configuration-directory.ts';
+import { qorHomeConfigurationDirectory } from './configuration/configuration-directory.ts';
 import { qorHomeRefusalReason } from './home-refusal.ts';
 import { ensureQorHomePrivate } from './posix-privacy.ts';
 import { QOR_HOME_CONFIGURATION_MARKER, QOR_HOME_TRUST_MANIFEST } from './qor-home.ts';

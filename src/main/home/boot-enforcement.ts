@@ -1,15 +1,15 @@
 import { resolve } from 'node:path';
-import { committedHomes } from './configuration-directory.ts';
-import { commitPosixConfigurationDirectory, RECOVERY_PREFIX } from './configuration-commit.ts';
-import { verifyQorHomeConfiguration } from './configuration-verification.ts';
+import { committedHomes } from './configuration/configuration-directory.ts';
+import { commitPosixConfigurationDirectory, RECOVERY_PREFIX } from './configuration/configuration-commit.ts';
+import { verifyQorHomeConfiguration } from './configuration/configuration-verification.ts';
 import { isQorHomeConfigurationRefused, setQorHomeConfigurationRefusedAtBoot } from './home-refusal.ts';
-import { cleanupLegacyConfiguration } from './legacy-cleanup.ts';
+import { cleanupLegacyConfiguration } from './configuration/legacy-cleanup.ts';
 import {
   hasCommittedConfigurationSibling,
   LEGACY_CONFIGURATION_NAMES,
   readLegacyConfiguration,
   safeLegacyConfigurationContents,
-} from './legacy-configuration.ts';
+} from './configuration/legacy-configuration.ts';
 import type { QorHomePrivacyResult } from './privacy-result.ts';
 import { windowsHomeBackend } from './windows-backend.ts';
 

@@ -2,9 +2,9 @@ import { relative } from 'node:path';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { createLogger } from '../logging/logger.ts';
 import { enforceQorHomePrivacy } from './boot-enforcement.ts';
-import { configTrust } from './config-trust-boot.ts';
-import type { ConfigTrustBoot } from './config-trust.ts';
-import { qorHomeConfigurationDirectory } from './configuration-directory.ts';
+import { configTrust } from './trust/config-trust-boot.ts';
+import type { ConfigTrustBoot } from './trust/config-trust.ts';
+import { qorHomeConfigurationDirectory } from './configuration/configuration-directory.ts';
 import { QorHomeBoundaryError } from './home-errors.ts';
 import { qorHomeBoundaryFailure, setQorHomePrivacyAtBoot } from './home-privacy.ts';
 import { setQorHomeConfigurationRefusedAtBoot } from './home-refusal.ts';
@@ -12,8 +12,8 @@ import { acquireHostInstanceLock } from './host-instance-lock.ts';
 import { createQorHomeIfAbsent, ensureQorHomePrivate } from './posix-privacy.ts';
 import type { QorHomePrivacyResult } from './privacy-result.ts';
 import { qorHome } from './qor-home.ts';
-import { seedQorHomeDocs } from './seed-home-docs.ts';
-import { listHomeDocUpgradeMarkers } from './upgrade-markers.ts';
+import { seedQorHomeDocs } from './documents/seed-home-docs.ts';
+import { listHomeDocUpgradeMarkers } from './documents/upgrade-markers.ts';
 
 // What must be true of the home before the first service reads a file in it. Both kinds of host call this first.
 const log = createLogger('home');

@@ -1,7 +1,7 @@
 import { fchmodSync, lstatSync, mkdirSync, readlinkSync } from 'node:fs';
 import { dirname, join, parse, resolve } from 'node:path';
 import { OWNER_ONLY_FOLDER } from '../files/atomic-write.ts';
-import { isOwnUser } from './configuration-verification.ts';
+import { isOwnUser } from './configuration/configuration-verification.ts';
 import { isNotAFolder, PinnedFolder } from './pinned-folder.ts';
 import type { QorHomePrivacyResult } from './privacy-result.ts';
 import { QOR_HOME_PROTECTED_DIRECTORIES, qorHome } from './qor-home.ts';

@@ -2,7 +2,7 @@ import { closeSync, existsSync, fstatSync, lstatSync, openSync, type BigIntStats
 import { basename, dirname, join } from 'node:path';
 import { sameFileIdentity } from '../files/file-identity.ts';
 import { readExactly } from '../secrets/stable-read.ts';
-import { configurationFilePath, qorHomeConfigurationDirectory } from './configuration-directory.ts';
+import { configurationFilePath, qorHomeConfigurationDirectory } from './configuration/configuration-directory.ts';
 import { asBoundaryError } from './home-errors.ts';
 import { isMissing, openWithoutFollowing } from './pinned-folder.ts';
 import { QOR_HOME_CONFIGURATION_DIRECTORY, QOR_HOME_CONFIGURATION_SOURCES } from './qor-home.ts';
@@ -17,7 +17,7 @@ import {
   resolveConfigurationBoundary,
   type ConfigurationBoundaryRecord,
   type ReadState,
-} from './windows-configuration-boundary.ts';
+} from './configuration/windows-configuration-boundary.ts';
 
 // Secrets and their kin are read only when the file is the one that was looked at, and held still meanwhile: a link, a
 // swap or another writer is reported instead of read.

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
-import { initializeConfigTrust } from '../home/config-trust.ts';
+import { initializeConfigTrust } from '../home/trust/config-trust.ts';
 import type { RememberedCall } from './approval-keys.ts';
 import {
   forgetSessionApprovals,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { initializeConfigTrust } from '../home/config-trust.ts';
+import { initializeConfigTrust } from '../home/trust/config-trust.ts';
 import { temporaryHome } from '../home/temporary-home.fixture.ts';
 import { managerOf } from './permission-manager.fixture.ts';
 import { runPermissionCommand } from './permission-slash-answers.ts';

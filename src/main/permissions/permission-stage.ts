@@ -1,7 +1,7 @@
 import { dirname } from 'node:path';
 import { PERMISSIONS } from '../../shared/ipc-channels.ts';
 import type { BootstrapContext } from '../composition/service-map.ts';
-import { onConfigTrustChanged } from '../home/config-trust.ts';
+import { onConfigTrustChanged } from '../home/trust/config-trust.ts';
 import { emit } from '../ipc/handle.ts';
 import { hostEvidence } from './evidence/host-evidence.ts';
 import { PermissionManager } from './permission-manager.ts';

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
-import { initializeConfigTrust } from '../home/config-trust.ts';
+import { initializeConfigTrust } from '../home/trust/config-trust.ts';
 import { type ReviewedCall, VerdictCache, verdictCachePath } from './verdict-cache.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'qor-verdicts-'));

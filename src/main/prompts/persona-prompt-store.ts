@@ -7,7 +7,7 @@ import { errorMessageOf } from '../../shared/error-message.ts';
 import { KeyedQueue } from '../../shared/keyed-queue.ts';
 import { type FrontMatter, loadFrontMatterReader } from '../conversation/prompt/front-matter.ts';
 import { writeUtf8FileAtomic } from '../files/atomic-write.ts';
-import { packagedDocumentPath } from '../home/packaged-documents.ts';
+import { packagedDocumentPath } from '../home/documents/packaged-documents.ts';
 import { isMissing } from '../home/pinned-folder.ts';
 import { qorHome } from '../home/qor-home.ts';
 import { createLogger } from '../logging/logger.ts';

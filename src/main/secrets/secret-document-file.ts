@@ -2,7 +2,7 @@ import { closeSync, constants, fchmodSync, fstatSync, lstatSync, openSync, type 
 import { isCommittedWriteError, OWNER_ONLY_FILE, writeUtf8FileAtomicSync } from '../files/atomic-write.ts';
 import { fileIdentityKey, sameFileIdentity } from '../files/file-identity.ts';
 import { withFileLock } from '../files/file-lock.ts';
-import { configurationFilePath } from '../home/configuration-directory.ts';
+import { configurationFilePath } from '../home/configuration/configuration-directory.ts';
 import { readProtectedConfigurationFile, withOwnerMutation } from '../home/protected-read.ts';
 import { createLogger } from '../logging/logger.ts';
 import { SecretDocumentValidationError } from './secret-encryption.ts';

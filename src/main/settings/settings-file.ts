@@ -4,7 +4,7 @@ import { CodedError } from '../../shared/coded-error.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import { isCommittedWriteError, OWNER_ONLY_FILE, writeUtf8FileAtomic } from '../files/atomic-write.ts';
 import { FileLockReleaseError, withFileLock } from '../files/file-lock.ts';
-import { qorHomeConfigurationDirectory } from '../home/configuration-directory.ts';
+import { qorHomeConfigurationDirectory } from '../home/configuration/configuration-directory.ts';
 import { QorHomeConfigurationRefusedWriteError } from '../home/home-errors.ts';
 import { isInRefusedQorHome, qorHomeRefusalReason } from '../home/home-refusal.ts';
 import { qorHome } from '../home/qor-home.ts';

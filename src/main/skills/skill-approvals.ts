@@ -3,9 +3,9 @@ import { CodedError } from '../../shared/coded-error.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import { sha256Hex } from '../files/digest.ts';
 import { withFileLock } from '../files/file-lock.ts';
-import { readTrustedConfigFile } from '../home/config-trust.ts';
-import { CONFIG_TRUST_FILES } from '../home/config-trust-items.ts';
-import { writeTrustedConfigFile } from '../home/config-trust-write.ts';
+import { readTrustedConfigFile } from '../home/trust/config-trust.ts';
+import { CONFIG_TRUST_FILES } from '../home/trust/config-trust-items.ts';
+import { writeTrustedConfigFile } from '../home/trust/config-trust-write.ts';
 import { qorHome } from '../home/qor-home.ts';
 import type { ApprovalAuthority } from '../permissions/contracts.ts';
 

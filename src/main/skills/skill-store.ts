@@ -5,7 +5,7 @@ import { definedFields } from '../../shared/defined-fields.ts';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { isPathWithin } from '../../shared/path-within.ts';
 import { isAllowedName } from '../conversation/prompt/agent-profile.ts';
-import { onConfigTrustChanged, readTrustedConfigEntry } from '../home/config-trust.ts';
+import { onConfigTrustChanged, readTrustedConfigEntry } from '../home/trust/config-trust.ts';
 import { isMissing } from '../home/pinned-folder.ts';
 import { qorHome } from '../home/qor-home.ts';
 import { createLogger } from '../logging/logger.ts';

@@ -3,8 +3,8 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test, type TestContext } from 'node:test';
-import { initializeConfigTrust } from '../../home/config-trust.ts';
-import { writeTrustedConfigFile } from '../../home/config-trust-write.ts';
+import { initializeConfigTrust } from '../../home/trust/config-trust.ts';
+import { writeTrustedConfigFile } from '../../home/trust/config-trust-write.ts';
 import { temporaryHome } from '../../home/temporary-home.fixture.ts';
 import { attachLogTarget } from '../../logging/logger.ts';
 import { MAX_PROFILE_BODY_BYTES } from './agent-profile.ts';

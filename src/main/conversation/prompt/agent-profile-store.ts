@@ -2,7 +2,7 @@ import type { Dirent } from 'node:fs';
 import { readdir, readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { isPathWithin } from '../../../shared/path-within.ts';
-import { readTrustedConfigEntry } from '../../home/config-trust.ts';
+import { readTrustedConfigEntry } from '../../home/trust/config-trust.ts';
 import { isMissing } from '../../home/pinned-folder.ts';
 import { qorHome } from '../../home/qor-home.ts';
 import { createLogger } from '../../logging/logger.ts';

@@ -1,15 +1,19 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/is-record.ts';
-import { committedHomes, verifiedIdentities } from '../configuration-directory.ts';
-import { DIRECTORY_IS_A_LINK, MARKER_IS_INVALID, MARKER_IS_NO_FILE } from '../configuration-verification.ts';
+import { committedHomes, verifiedIdentities } from '../configuration/configuration-directory.ts';
+import {
+  DIRECTORY_IS_A_LINK,
+  MARKER_IS_INVALID,
+  MARKER_IS_NO_FILE,
+} from '../configuration/configuration-verification.ts';
 import {
   QOR_HOME_CONFIGURATION_DIRECTORY,
   QOR_HOME_CONFIGURATION_MARKER,
   QOR_HOME_CONFIGURATION_MARKER_CONTENT,
 } from '../qor-home.ts';
 import type { ConfigurationCheck, PinnedEntry, WindowsPathFacts } from '../windows-backend.ts';
-import { hasUsableChangeTime } from '../windows-configuration-boundary.ts';
+import { hasUsableChangeTime } from '../configuration/windows-configuration-boundary.ts';
 import { isFreeOfLinks, isProtectedOwnerOnly, isWindowsHomeRootSafe, windowsObjectKey } from './access-rules.ts';
 import type { WindowsTools } from './directory-dacls.ts';
 import { openPinnedWindowsHandles } from './pinned-handles.ts';

@@ -1,7 +1,7 @@
 import { closeSync, fstatSync, lstatSync, openSync, type BigIntStats } from 'node:fs';
 import { sameFileIdentity } from '../../files/file-identity.ts';
 import type { PinnedEntry, PinnedHandles } from '../windows-backend.ts';
-import { hasUsableChangeTime, isSameChangeTime } from '../windows-configuration-boundary.ts';
+import { hasUsableChangeTime, isSameChangeTime } from '../configuration/windows-configuration-boundary.ts';
 
 // Asking the native tool about a path starts a program. A few open files prove as well that nothing has changed since.
 // Never run on Windows yet.

@@ -4,15 +4,15 @@ import { errorMessageOf } from '../../../shared/error-message.ts';
 import type { HomeDocsSettings } from '../../../shared/settings/choices.ts';
 import type { AgentsDocMergeService } from '../../conversation/prompt/agents-doc-merge.ts';
 import { displayPath } from '../../home/display-path.ts';
-import { type HomeDocument, homeDocument } from '../../home/home-document.ts';
-import { isPackagedAgentsDocument } from '../../home/packaged-documents.ts';
+import { type HomeDocument, homeDocument } from '../../home/documents/home-document.ts';
+import { isPackagedAgentsDocument } from '../../home/documents/packaged-documents.ts';
 import { AGENTS_CUSTOM_DOC_NAME, AGENTS_DOC_NAME } from '../../home/qor-home.ts';
 import {
   listHomeDocUpgradeMarkers,
   readHomeDocUpgradeMarker,
   readLiveHomeDocument,
   settleHomeDocUpgradeMarker,
-} from '../../home/upgrade-markers.ts';
+} from '../../home/documents/upgrade-markers.ts';
 import { createLogger } from '../../logging/logger.ts';
 import type { Ipc } from '../handle.ts';
 

@@ -3,7 +3,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { PERMISSIONS } from '../../../shared/ipc-channels.ts';
-import { initializeConfigTrust } from '../../home/config-trust.ts';
+import { initializeConfigTrust } from '../../home/trust/config-trust.ts';
 import { temporaryHome } from '../../home/temporary-home.fixture.ts';
 import { egressGrantStore } from '../../permissions/network/egress-grant-store.ts';
 import { openTestWindows } from '../window-requests.fixture.ts';

@@ -6,7 +6,7 @@ import { CHANNELS } from '../../../contract/channels.ts';
 import type { UserApprovalRecordEntry } from '../../../contract/types/permissions.ts';
 import type { ApprovalCard, ApprovalChoice } from '../../../shared/approval.ts';
 import { PERMISSIONS } from '../../../shared/ipc-channels.ts';
-import { initializeConfigTrust } from '../../home/config-trust.ts';
+import { initializeConfigTrust } from '../../home/trust/config-trust.ts';
 import { temporaryHome } from '../../home/temporary-home.fixture.ts';
 import { lookupUserApproval } from '../../permissions/approval-memory.ts';
 import { ApprovalGate } from '../../permissions/approval/approval-gate.ts';

@@ -1,4 +1,4 @@
-import { registerConfigTrustIpc } from '../../home/config-trust-ipc.ts';
+import { registerConfigTrustIpc } from '../../home/trust/config-trust-ipc.ts';
 import { registerApprovalHandlers } from './approval-handlers.ts';
 import { registerAuditHandlers } from './audit-handlers.ts';
 import { registerCommandHandlers } from './command-handlers.ts';

@@ -7,7 +7,7 @@ import { isRecord } from '../../../shared/is-record.ts';
 import { parseStrictJsonText } from '../../../shared/strict-json.ts';
 import { OWNER_ONLY_FILE, writeUtf8FileAtomicSync } from '../../files/atomic-write.ts';
 import { withFileLock } from '../../files/file-lock.ts';
-import { qorHomeConfigurationDirectory } from '../../home/configuration-directory.ts';
+import { qorHomeConfigurationDirectory } from '../../home/configuration/configuration-directory.ts';
 import { QorHomeConfigurationRefusedWriteError } from '../../home/home-errors.ts';
 import { qorHomeRefusalReason } from '../../home/home-refusal.ts';
 import { createLogger } from '../../logging/logger.ts';

@@ -1,5 +1,5 @@
 import { canonicalJsonEqual } from '../../../shared/canonical-json.ts';
-import { configFileVersion } from '../../home/config-trust.ts';
+import { configFileVersion } from '../../home/trust/config-trust.ts';
 import { createLogger } from '../../logging/logger.ts';
 import type { ApprovalAuthority, ProjectRules, ProjectRulesState, StoredPermissionRule } from '../contracts.ts';
 import { withoutRule, withRule } from './changed-rules.ts';

@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import { SHA256_HEX_PATTERN, sha256Hex } from '../../files/digest.ts';
-import { readTrustedConfigFile } from '../../home/config-trust.ts';
+import { readTrustedConfigFile } from '../../home/trust/config-trust.ts';
 import { displayPath } from '../../home/display-path.ts';
 import { isMissing } from '../../home/pinned-folder.ts';
 import { createLogger } from '../../logging/logger.ts';

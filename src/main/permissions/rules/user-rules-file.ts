@@ -4,7 +4,7 @@ import {
   isPermissionMode,
   type PermissionMode,
 } from '../../../shared/permission-vocabulary.ts';
-import { CONFIG_TRUST_FILES } from '../../home/config-trust-items.ts';
+import { CONFIG_TRUST_FILES } from '../../home/trust/config-trust-items.ts';
 import { qorHome } from '../../home/qor-home.ts';
 import type { ApprovalAuthority } from '../contracts.ts';
 import { readRulesDocument, type RulesDocument, updateRulesDocument } from './rules-document.ts';

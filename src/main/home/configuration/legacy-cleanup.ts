@@ -13,15 +13,15 @@ import {
   type BigIntStats,
 } from 'node:fs';
 import { join } from 'node:path';
-import { errorMessageOf } from '../../shared/error-message.ts';
-import { isRecord } from '../../shared/is-record.ts';
-import { OWNER_ONLY_FILE } from '../files/atomic-write.ts';
-import { sameFileIdentity } from '../files/file-identity.ts';
+import { errorMessageOf } from '../../../shared/error-message.ts';
+import { isRecord } from '../../../shared/is-record.ts';
+import { OWNER_ONLY_FILE } from '../../files/atomic-write.ts';
+import { sameFileIdentity } from '../../files/file-identity.ts';
 import { isOwnUser } from './configuration-verification.ts';
 import { LEGACY_CONFIGURATION_NAMES } from './legacy-configuration.ts';
-import { isMissing, isNotAFolder, openWithoutFollowing, PinnedFolder } from './pinned-folder.ts';
-import { QOR_HOME_CONFIGURATION_DIRECTORY, QOR_HOME_CONFIGURATION_SOURCES } from './qor-home.ts';
-import { windowsHomeBackend } from './windows-backend.ts';
+import { isMissing, isNotAFolder, openWithoutFollowing, PinnedFolder } from '../pinned-folder.ts';
+import { QOR_HOME_CONFIGURATION_DIRECTORY, QOR_HOME_CONFIGURATION_SOURCES } from '../qor-home.ts';
+import { windowsHomeBackend } from '../windows-backend.ts';
 
 // The old files leave the root, or a later version of the application could take them for settings. What was not taken
 // over is kept under another name: it may hold hours of the user's work.

@@ -1,15 +1,15 @@
 import { closeSync, fstatSync, lstatSync, readFileSync, unlinkSync, type BigIntStats } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { sameFileIdentity } from '../files/file-identity.ts';
-import { asBoundaryError } from './home-errors.ts';
-import { isMissing, isNotAFolder, openWithoutFollowing, PinnedFolder } from './pinned-folder.ts';
+import { sameFileIdentity } from '../../files/file-identity.ts';
+import { asBoundaryError } from '../home-errors.ts';
+import { isMissing, isNotAFolder, openWithoutFollowing, PinnedFolder } from '../pinned-folder.ts';
 import {
   QOR_HOME_CONFIGURATION_DIRECTORY,
   QOR_HOME_CONFIGURATION_MARKER,
   QOR_HOME_CONFIGURATION_MARKER_CONTENT,
-} from './qor-home.ts';
-import { quoteForShell } from './shell-quote.ts';
-import { windowsHomeBackend, type ConfigurationCheck } from './windows-backend.ts';
+} from '../qor-home.ts';
+import { quoteForShell } from '../shell-quote.ts';
+import { windowsHomeBackend, type ConfigurationCheck } from '../windows-backend.ts';
 
 // Settings decide what the application may do, so the folder that holds them must be the user's alone, and finished.
 const HOME_UNVERIFIED = 'Configuration home protection is unverified:';

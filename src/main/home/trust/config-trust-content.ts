@@ -1,9 +1,9 @@
 import { closeSync, constants, fstatSync, lstatSync, openSync, readdirSync, type BigIntStats } from 'node:fs';
 import { join } from 'node:path';
-import { CodedError } from '../../shared/coded-error.ts';
-import { sha256Hex } from '../files/digest.ts';
-import { sameFileIdentity } from '../files/file-identity.ts';
-import { readExactly } from '../secrets/stable-read.ts';
+import { CodedError } from '../../../shared/coded-error.ts';
+import { sha256Hex } from '../../files/digest.ts';
+import { sameFileIdentity } from '../../files/file-identity.ts';
+import { readExactly } from '../../secrets/stable-read.ts';
 import { normalizeKeySegment } from './config-trust-items.ts';
 
 // Reads what is to be judged: once, without following a link, and with the owners of all that was read.

@@ -15,19 +15,19 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { OWNER_ONLY_FILE } from '../files/atomic-write.ts';
-import { sameFileIdentity } from '../files/file-identity.ts';
+import { OWNER_ONLY_FILE } from '../../files/atomic-write.ts';
+import { sameFileIdentity } from '../../files/file-identity.ts';
 import { openPrivateConfiguration } from './configuration-verification.ts';
-import { asBoundaryError } from './home-errors.ts';
+import { asBoundaryError } from '../home-errors.ts';
 import type { LegacyConfigurationName } from './legacy-configuration.ts';
-import { isNotAFolder, openWithoutFollowing, PinnedFolder } from './pinned-folder.ts';
+import { isNotAFolder, openWithoutFollowing, PinnedFolder } from '../pinned-folder.ts';
 import {
   QOR_HOME_CONFIGURATION_DIRECTORY,
   QOR_HOME_CONFIGURATION_MARKER,
   QOR_HOME_CONFIGURATION_MARKER_CONTENT,
   QOR_HOME_CONFIGURATION_SOURCES,
   QOR_HOME_TRUST_MANIFEST,
-} from './qor-home.ts';
+} from '../qor-home.ts';
 
 /** Begins every diagnostic that asks the user to repair the configuration folder by hand. */
 export const RECOVERY_PREFIX = 'Configuration requires recovery';

@@ -1,5 +1,5 @@
-import { displaySafeLabel } from '../../shared/display-safe-text.ts';
-import { isRecord } from '../../shared/is-record.ts';
+import { displaySafeLabel } from '../../../shared/display-safe-text.ts';
+import { isRecord } from '../../../shared/is-record.ts';
 import type { ConfigContent } from './config-trust-content.ts';
 import { CONFIG_TRUST_FILES, type ConfigTrustItem } from './config-trust-items.ts';
 

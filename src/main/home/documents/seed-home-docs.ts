@@ -1,19 +1,19 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { errorMessageOf } from '../../shared/error-message.ts';
+import { errorMessageOf } from '../../../shared/error-message.ts';
 import {
   isCommittedWriteError,
   OWNER_ONLY_FILE,
   OWNER_ONLY_FOLDER,
   writeUtf8FileAtomicSync,
-} from '../files/atomic-write.ts';
-import { sha256Hex } from '../files/digest.ts';
-import { createLogger } from '../logging/logger.ts';
-import { createWholeFileSync } from './create-whole-file.ts';
+} from '../../files/atomic-write.ts';
+import { sha256Hex } from '../../files/digest.ts';
+import { createLogger } from '../../logging/logger.ts';
+import { createWholeFileSync } from '../create-whole-file.ts';
 import { noteOffered, readOffered, type OfferedDocuments } from './offered-documents.ts';
 import { packagedDocumentPath, readReplaceableDigests, REPLACEABLE_AGENTS_DOCS } from './packaged-documents.ts';
-import { isMissing } from './pinned-folder.ts';
-import { AGENTS_DOC_NAME, qorHome } from './qor-home.ts';
+import { isMissing } from '../pinned-folder.ts';
+import { AGENTS_DOC_NAME, qorHome } from '../qor-home.ts';
 import { freeMarkerPath, markersOf } from './upgrade-markers.ts';
 
 // The home starts with documents that come with the application. What the user has edited is never overwritten: a newer

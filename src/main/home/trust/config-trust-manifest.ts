@@ -1,12 +1,12 @@
 import { dirname, join } from 'node:path';
-import { isRecord } from '../../shared/is-record.ts';
-import { isCommittedWriteError, writeUtf8FileAtomicSync } from '../files/atomic-write.ts';
-import { SHA256_HEX_PATTERN } from '../files/digest.ts';
-import { createLogger } from '../logging/logger.ts';
-import type { ManifestFacts } from './boot-enforcement.ts';
-import { configurationFilePath } from './configuration-directory.ts';
-import { guardConfigurationOwnerMutation, readProtectedConfigurationFile } from './protected-read.ts';
-import { QOR_HOME_TRUST_MANIFEST } from './qor-home.ts';
+import { isRecord } from '../../../shared/is-record.ts';
+import { isCommittedWriteError, writeUtf8FileAtomicSync } from '../../files/atomic-write.ts';
+import { SHA256_HEX_PATTERN } from '../../files/digest.ts';
+import { createLogger } from '../../logging/logger.ts';
+import type { ManifestFacts } from '../boot-enforcement.ts';
+import { configurationFilePath } from '../configuration/configuration-directory.ts';
+import { guardConfigurationOwnerMutation, readProtectedConfigurationFile } from '../protected-read.ts';
+import { QOR_HOME_TRUST_MANIFEST } from '../qor-home.ts';
 
 // The digests of everything in the home that Qor wrote or the user approved.
 export interface ConfigTrustEntry {

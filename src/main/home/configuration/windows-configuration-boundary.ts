@@ -1,8 +1,8 @@
 import { dirname, join, resolve } from 'node:path';
 import { configurationHomeForFile } from './configuration-directory.ts';
-import { isQorHomeConfigurationRefused } from './home-refusal.ts';
-import { QOR_HOME_CONFIGURATION_DIRECTORY } from './qor-home.ts';
-import type { PinnedEntry, PinnedHandles, WindowsHomeBackend, WindowsPathFacts } from './windows-backend.ts';
+import { isQorHomeConfigurationRefused } from '../home-refusal.ts';
+import { QOR_HOME_CONFIGURATION_DIRECTORY } from '../qor-home.ts';
+import type { PinnedEntry, PinnedHandles, WindowsHomeBackend, WindowsPathFacts } from '../windows-backend.ts';
 
 // On Windows a file is as private as the folders around it. Judging them starts another program, so a judgement is kept
 // for as long as the folders are the same objects, and their access lists cannot have changed without a new change time.

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { getHostResources } from '../composition/host-resources.ts';
-import { SHA256_HEX_PATTERN, sha256Hex } from '../files/digest.ts';
-import { AGENTS_DOC_NAME } from './qor-home.ts';
+import { getHostResources } from '../../composition/host-resources.ts';
+import { SHA256_HEX_PATTERN, sha256Hex } from '../../files/digest.ts';
+import { AGENTS_DOC_NAME } from '../qor-home.ts';
 
 // The documents that come with the application, each under the path that it gets in the home.
 export const packagedDocumentPath = (relativePath: string): string =>

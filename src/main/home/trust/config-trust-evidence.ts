@@ -1,8 +1,8 @@
 import { readdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { createLogger } from '../logging/logger.ts';
+import { createLogger } from '../../logging/logger.ts';
 import type { ConfigTrustItem } from './config-trust-items.ts';
-import { windowsHomeBackend, type WindowsPathFacts } from './windows-backend.ts';
+import { windowsHomeBackend, type WindowsPathFacts } from '../windows-backend.ts';
 
 // On Windows anybody who may write to a file can change it between two looks at it, so the access lists count too. They
 // are read once, at the start. This has not run on Windows yet: its tests use facts written by hand.

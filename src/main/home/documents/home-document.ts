@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { OWNER_ONLY_FILE, writeUtf8FileAtomic } from '../files/atomic-write.ts';
-import { withFileLock } from '../files/file-lock.ts';
-import { isMissing } from './pinned-folder.ts';
-import { qorHome } from './qor-home.ts';
+import { OWNER_ONLY_FILE, writeUtf8FileAtomic } from '../../files/atomic-write.ts';
+import { withFileLock } from '../../files/file-lock.ts';
+import { isMissing } from '../pinned-folder.ts';
+import { qorHome } from '../qor-home.ts';
 
 /** A document that the user writes for agents. People edit it in other programs too, so it is always read anew. */
 export interface HomeDocument {

@@ -1,9 +1,9 @@
 import { lstatSync, readFileSync } from 'node:fs';
 import { basename, dirname, resolve } from 'node:path';
-import type { HomeTrustReason } from '../../contract/types/permissions.ts';
-import { canonicalStringify } from '../../shared/canonical-json.ts';
-import { Emitter } from '../../shared/event.ts';
-import { sha256Hex } from '../files/digest.ts';
+import type { HomeTrustReason } from '../../../contract/types/permissions.ts';
+import { canonicalStringify } from '../../../shared/canonical-json.ts';
+import { Emitter } from '../../../shared/event.ts';
+import { sha256Hex } from '../../files/digest.ts';
 import { digestOf, readConfigContent, standsForNothing } from './config-trust-content.ts';
 import { classifyConfigPath, isSameInnerPath, type ConfigTrustPlace } from './config-trust-items.ts';
 import type { ConfigTrustManifest } from './config-trust-manifest.ts';
@@ -13,10 +13,10 @@ import {
   digestOfContent,
   type ConfigTrustState,
 } from './config-trust-state.ts';
-import type { QorHomeRefusal } from './home-errors.ts';
-import { isInRefusedQorHome } from './home-refusal.ts';
-import { isMissing, isNotAFolder } from './pinned-folder.ts';
-import { qorHome } from './qor-home.ts';
+import type { QorHomeRefusal } from '../home-errors.ts';
+import { isInRefusedQorHome } from '../home-refusal.ts';
+import { isMissing, isNotAFolder } from '../pinned-folder.ts';
+import { qorHome } from '../qor-home.ts';
 
 // Permission rules, servers to start, skills and their kin count only when Qor itself wrote them or the user approved
 // them. Their readers ask here for the bytes; their writers write through `config-trust-write.ts`.

@@ -1,12 +1,12 @@
 import { closeSync, fstatSync, lstatSync, openSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { errorMessageOf } from '../../shared/error-message.ts';
-import { isRecord } from '../../shared/is-record.ts';
-import { sameFileIdentity } from '../files/file-identity.ts';
+import { errorMessageOf } from '../../../shared/error-message.ts';
+import { isRecord } from '../../../shared/is-record.ts';
+import { sameFileIdentity } from '../../files/file-identity.ts';
 import { isMarkerText, isOwnerOnly } from './configuration-verification.ts';
-import { openWithoutFollowing } from './pinned-folder.ts';
-import { QOR_HOME_CONFIGURATION_DIRECTORY, QOR_HOME_CONFIGURATION_MARKER } from './qor-home.ts';
-import { windowsHomeBackend } from './windows-backend.ts';
+import { openWithoutFollowing } from '../pinned-folder.ts';
+import { QOR_HOME_CONFIGURATION_DIRECTORY, QOR_HOME_CONFIGURATION_MARKER } from '../qor-home.ts';
+import { windowsHomeBackend } from '../windows-backend.ts';
 
 // Before the home had a configuration folder these files lay at its root, where anything could have written them. Only
 // what makes the application stricter is taken over from there.

@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync, realpathSync } from 'node:fs';
 import { join, resolve, sep } from 'node:path';
-import { isPathWithin } from '../../shared/path-within.ts';
+import { isPathWithin } from '../../../shared/path-within.ts';
 
 // What in the home grants power, and therefore counts only when Qor wrote it or the user approved it. Each item has one
 // key however its path is spelt.

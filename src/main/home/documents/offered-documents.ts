@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { isRecord } from '../../shared/is-record.ts';
-import { writeUtf8FileAtomicSync } from '../files/atomic-write.ts';
+import { isRecord } from '../../../shared/is-record.ts';
+import { writeUtf8FileAtomicSync } from '../../files/atomic-write.ts';
 
 // Which packaged versions of each document the user already has or has declined. Without it every start would offer the
 // same version again, and call the user's own edit of it a reason to upgrade.

@@ -1,7 +1,7 @@
 import { lstatSync, readFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { isPathWithin } from '../../shared/path-within.ts';
-import { fileIdentityKey } from '../files/file-identity.ts';
+import { isPathWithin } from '../../../shared/path-within.ts';
+import { fileIdentityKey } from '../../files/file-identity.ts';
 import {
   DIRECTORY_IS_A_LINK,
   isMarkerSize,
@@ -10,10 +10,10 @@ import {
   MARKER_IS_NO_FILE,
   verifyQorHomeConfiguration,
 } from './configuration-verification.ts';
-import { asBoundaryError } from './home-errors.ts';
-import { isQorHomeConfigurationRefused } from './home-refusal.ts';
-import { QOR_HOME_CONFIGURATION_DIRECTORY, QOR_HOME_CONFIGURATION_MARKER, qorHome } from './qor-home.ts';
-import { windowsHomeBackend } from './windows-backend.ts';
+import { asBoundaryError } from '../home-errors.ts';
+import { isQorHomeConfigurationRefused } from '../home-refusal.ts';
+import { QOR_HOME_CONFIGURATION_DIRECTORY, QOR_HOME_CONFIGURATION_MARKER, qorHome } from '../qor-home.ts';
+import { windowsHomeBackend } from '../windows-backend.ts';
 
 // Configuration lies in a folder of its own, or at the root of a home that never got one. Once this process has seen
 // the folder finished it never looks at the root again: whoever removes the folder must not bring old settings back.

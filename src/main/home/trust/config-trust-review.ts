@@ -1,19 +1,19 @@
 import { randomUUID } from 'node:crypto';
 import { lstatSync, readdirSync, rmdirSync, unlinkSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import type { HomeTrustReason, HomeTrustReview, HomeTrustRow } from '../../contract/types/permissions.ts';
-import { CodedError } from '../../shared/coded-error.ts';
-import { sameFileIdentity } from '../files/file-identity.ts';
+import type { HomeTrustReason, HomeTrustReview, HomeTrustRow } from '../../../contract/types/permissions.ts';
+import { CodedError } from '../../../shared/coded-error.ts';
+import { sameFileIdentity } from '../../files/file-identity.ts';
 import { announceConfigTrustChange, configTrustState } from './config-trust.ts';
 import { saveConfigTrustManifest, type ConfigTrustManifest } from './config-trust-manifest.ts';
 import { findUntrustedItems, type ConfigTrustState } from './config-trust-state.ts';
 import { summarizeConfigTrustItem, type Scrub } from './config-trust-summary.ts';
 import { forgetTrustedConfigItem } from './config-trust-write.ts';
-import { isQorHomeConfigurationRefused, qorHomeRefusalReason } from './home-refusal.ts';
-import { isQorHomeConfigurationAuthorityAbsent } from './host-instance-lock.ts';
-import { PinnedFolder } from './pinned-folder.ts';
-import { QOR_HOME_CONFIGURATION_DIRECTORY } from './qor-home.ts';
-import { windowsHomeBackend } from './windows-backend.ts';
+import { isQorHomeConfigurationRefused, qorHomeRefusalReason } from '../home-refusal.ts';
+import { isQorHomeConfigurationAuthorityAbsent } from '../host-instance-lock.ts';
+import { PinnedFolder } from '../pinned-folder.ts';
+import { QOR_HOME_CONFIGURATION_DIRECTORY } from '../qor-home.ts';
+import { windowsHomeBackend } from '../windows-backend.ts';
 
 // The user looks at a list of what waits, and approves what that list showed: content that changed since stays out.
 export class ConfigTrustReviewError extends CodedError {

@@ -1,14 +1,14 @@
 import { existsSync } from 'node:fs';
-import { CodedError } from '../../shared/coded-error.ts';
-import { OWNER_ONLY_FILE, writeUtf8FileAtomicSync } from '../files/atomic-write.ts';
-import { createLogger } from '../logging/logger.ts';
+import { CodedError } from '../../../shared/coded-error.ts';
+import { OWNER_ONLY_FILE, writeUtf8FileAtomicSync } from '../../files/atomic-write.ts';
+import { createLogger } from '../../logging/logger.ts';
 import { readTrustedConfigEntry, readTrustedConfigFile, stateOfHome } from './config-trust.ts';
 import { digestOf, MAX_FILE_BYTES, readConfigContent, tooLarge } from './config-trust-content.ts';
 import { classifyConfigPath, isSameInnerPath, type ConfigTrustPlace } from './config-trust-items.ts';
 import { saveConfigTrustManifest } from './config-trust-manifest.ts';
 import { digestOnDisk, type ConfigTrustState } from './config-trust-state.ts';
-import { QorHomeConfigurationRefusedWriteError } from './home-errors.ts';
-import { isQorHomeConfigurationAuthorityAbsent } from './host-instance-lock.ts';
+import { QorHomeConfigurationRefusedWriteError } from '../home-errors.ts';
+import { isQorHomeConfigurationAuthorityAbsent } from '../host-instance-lock.ts';
 
 // What Qor writes itself is trusted from the moment it is there, also when the process ends in the middle of it. What
 // waits for the user's review is never overwritten.

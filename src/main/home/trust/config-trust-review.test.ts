@@ -5,8 +5,8 @@ import { test } from 'node:test';
 import { approveConfigTrustReview, listConfigTrustReview, removeConfigTrustReviewItem } from './config-trust-review.ts';
 import { summarizeConfigTrustItem } from './config-trust-summary.ts';
 import { initializeConfigTrust, readTrustedConfigFile } from './config-trust.ts';
-import { setQorHomeConfigurationRefusedAtBoot } from './home-refusal.ts';
-import { temporaryHome } from './temporary-home.fixture.ts';
+import { setQorHomeConfigurationRefusedAtBoot } from '../home-refusal.ts';
+import { temporaryHome } from '../temporary-home.fixture.ts';
 
 function plant(home: string, name: string, text = 'planted'): string {
   const path = join(home, name);

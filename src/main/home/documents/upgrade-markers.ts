@@ -1,8 +1,8 @@
 import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
-import { sha256Hex } from '../files/digest.ts';
+import { sha256Hex } from '../../files/digest.ts';
 import { noteOffered } from './offered-documents.ts';
-import { AGENTS_DOC_NAME, qorHome } from './qor-home.ts';
+import { AGENTS_DOC_NAME, qorHome } from '../qor-home.ts';
 
 // A new version of a document that the user has edited lies beside it until the user has decided.
 export interface UpgradeMarker {

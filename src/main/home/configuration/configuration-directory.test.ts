@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { configurationFilePath, qorHomeConfigurationDirectory } from './configuration-directory.ts';
 import { verifyQorHomeConfiguration } from './configuration-verification.ts';
-import { QorHomeBoundaryError } from './home-errors.ts';
-import { setQorHomeConfigurationRefusedAtBoot } from './home-refusal.ts';
-import { QOR_HOME_CONFIGURATION_MARKER, QOR_HOME_CONFIGURATION_MARKER_CONTENT } from './qor-home.ts';
-import { temporaryHome } from './temporary-home.fixture.ts';
+import { QorHomeBoundaryError } from '../home-errors.ts';
+import { setQorHomeConfigurationRefusedAtBoot } from '../home-refusal.ts';
+import { QOR_HOME_CONFIGURATION_MARKER, QOR_HOME_CONFIGURATION_MARKER_CONTENT } from '../qor-home.ts';
+import { temporaryHome } from '../temporary-home.fixture.ts';
 
 function commit(home: string, text = QOR_HOME_CONFIGURATION_MARKER_CONTENT): string {
   const directory = join(home, 'config');

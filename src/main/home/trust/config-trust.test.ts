@@ -20,9 +20,9 @@ import {
   runTrustedConfigWrite,
   writeTrustedConfigFile,
 } from './config-trust-write.ts';
-import { setQorHomeConfigurationRefusedAtBoot } from './home-refusal.ts';
-import { temporaryHome } from './temporary-home.fixture.ts';
-import { setWindowsHomeBackend, type WindowsAccessList, type WindowsHomeBackend } from './windows-backend.ts';
+import { setQorHomeConfigurationRefusedAtBoot } from '../home-refusal.ts';
+import { temporaryHome } from '../temporary-home.fixture.ts';
+import { setWindowsHomeBackend, type WindowsAccessList, type WindowsHomeBackend } from '../windows-backend.ts';
 
 const RULES = '{"mode":"strict","rules":[]}';
 

@@ -1,8 +1,8 @@
-import type { IpcFailure } from '../../contract/ipc-result.ts';
-import { scrubDiagnosticSecrets } from '../../shared/dlp/diagnostics.ts';
-import { PERMISSIONS } from '../../shared/ipc-channels.ts';
-import type { Ipc } from '../ipc/handle.ts';
-import { createLogger } from '../logging/logger.ts';
+import type { IpcFailure } from '../../../contract/ipc-result.ts';
+import { scrubDiagnosticSecrets } from '../../../shared/dlp/diagnostics.ts';
+import { PERMISSIONS } from '../../../shared/ipc-channels.ts';
+import type { Ipc } from '../../ipc/handle.ts';
+import { createLogger } from '../../logging/logger.ts';
 import {
   approveConfigTrustReview,
   ConfigTrustReviewError,

@@ -1,4 +1,4 @@
-import type { HomeTrustReason } from '../../contract/types/permissions.ts';
+import type { HomeTrustReason } from '../../../contract/types/permissions.ts';
 import { collectConfigTrustDaclEvidence, type WithdrawalReason } from './config-trust-evidence.ts';
 import {
   digestOf,
@@ -9,9 +9,9 @@ import {
 } from './config-trust-content.ts';
 import { listConfigTrustItems, type ConfigTrustItem } from './config-trust-items.ts';
 import { loadConfigTrustManifest, saveConfigTrustManifest, type ConfigTrustManifest } from './config-trust-manifest.ts';
-import type { QorHomeRefusal } from './home-errors.ts';
-import { qorHomeRefusalReason } from './home-refusal.ts';
-import { isQorHomeConfigurationAuthorityAbsent } from './host-instance-lock.ts';
+import type { QorHomeRefusal } from '../home-errors.ts';
+import { qorHomeRefusalReason } from '../home-refusal.ts';
+import { isQorHomeConfigurationAuthorityAbsent } from '../host-instance-lock.ts';
 
 // What this process knows about the home's content that grants power.
 export interface ConfigTrustState {

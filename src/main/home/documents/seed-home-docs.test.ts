@@ -3,10 +3,10 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
-import { configureHostResources } from '../composition/host-resources.ts';
-import { sha256Hex } from '../files/digest.ts';
+import { configureHostResources } from '../../composition/host-resources.ts';
+import { sha256Hex } from '../../files/digest.ts';
 import { seedQorHomeDocs, type DocumentWrites } from './seed-home-docs.ts';
-import { temporaryHome } from './temporary-home.fixture.ts';
+import { temporaryHome } from '../temporary-home.fixture.ts';
 import { listHomeDocUpgradeMarkers, readHomeDocUpgradeMarker, settleHomeDocUpgradeMarker } from './upgrade-markers.ts';
 
 const recorded: string[] = [];
@@ -33,7 +33,7 @@ function packagedDocuments(t: TestContext): (files: Readonly<Record<string, stri
 
 test('a fresh home gets every packaged document, each recorded as the application’s own', (t) => {
   const home = temporaryHome(t);
-  configureHostResources({ resourcePath: join(import.meta.dirname, '../../../resources'), isPackaged: false });
+  configureHostResources({ resourcePath: join(import.meta.dirname, '../../../../resources'), isPackaged: false });
   const { seeded } = seedQorHomeDocs(writes);
   assert.ok(
     ['AGENTS.md', 'agents/researcher.md', 'skills/find-the-cause.md', 'prompts/brief.md'].every((name) =>
