@@ -3,7 +3,7 @@ import { Emitter } from '../../../shared/event.ts';
 import { LLM_VENDORS } from '../../../shared/models/vendors.ts';
 import type { QorApi } from '../qor-api.ts';
 import { FIRST_BOOT_SCENARIO_ID } from '../../../contract/types/onboarding.ts';
-import type { TourEnd } from '../shell/tour-store.ts';
+import type { TourEnd } from '../shell/tour/tour-store.ts';
 import { useWindowService } from '../shell/window-services.ts';
 
 /** Whether a key is stored, for the chosen provider or for the one named. */

@@ -2,8 +2,8 @@ import { type ReactNode, useEffect, useRef, useState, useSyncExternalStore } fro
 import { projectBasename } from '../../../shared/project-names.ts';
 import { useI18n } from '../i18n-provider.tsx';
 import { formatBytes } from '../kit/format-bytes.ts';
-import { type MainSurface, useMainSurfaces } from '../shell/main-surfaces.ts';
-import { PaneFrame } from '../shell/pane-frame.tsx';
+import { type MainSurface, useMainSurfaces } from '../shell/surfaces/main-surfaces.ts';
+import { PaneFrame } from '../shell/panes/pane-frame.tsx';
 import type { MainViewProps } from '../shell/slots.ts';
 import { useWindowService } from '../shell/window-services.ts';
 import { FILE_KINDS, fileKindOf } from './file-kinds.ts';

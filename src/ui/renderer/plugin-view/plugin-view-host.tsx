@@ -3,7 +3,7 @@ import { pluginViewLabel } from '../../../shared/plugin-view-label.ts';
 import { McpAppCardView } from '../app-card/mcp-app-card-view.tsx';
 import { useI18n } from '../i18n-provider.tsx';
 import { EmptyState } from '../kit/empty-state.tsx';
-import { PaneFrame } from '../shell/pane-frame.tsx';
+import { PaneFrame } from '../shell/panes/pane-frame.tsx';
 import { usePluginViewNavigation } from '../shell/plugin-view-navigation.ts';
 import type { PluginViewEntry } from '../shell/plugin-views.ts';
 import type { MainViewProps } from '../shell/slots.ts';

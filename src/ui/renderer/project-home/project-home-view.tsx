@@ -2,7 +2,7 @@ import { use, useSyncExternalStore } from 'react';
 import { useI18n } from '../i18n-provider.tsx';
 import type { IconName } from '../kit/icon.tsx';
 import { noticeNeighboursOf } from '../notices/neighbours.ts';
-import { type MainSurface, type MainSurfaceKind, useMainSurfaces } from '../shell/main-surfaces.ts';
+import { type MainSurface, type MainSurfaceKind, useMainSurfaces } from '../shell/surfaces/main-surfaces.ts';
 import { useWindowService, WindowServicesContext } from '../shell/window-services.ts';
 import { noPageTitles, sidebarNeighboursOf } from '../sidebar/neighbours.ts';
 import { useOpenProjects } from '../sidebar/projects/open-projects.ts';

@@ -3,7 +3,7 @@ import { type ComponentType, useState } from 'react';
 import { type FakeAnswers, installFakeHost } from '../../../../test/fake-host.ts';
 import { type AppSettings, type AppSettingsPatch, DEFAULT_SETTINGS } from '../../../shared/app-settings.ts';
 import { requireQorApi } from '../qor-api.ts';
-import { PaneContext } from '../shell/pane-context.ts';
+import { PaneContext } from '../shell/panes/pane-context.ts';
 import { type WindowServices, WindowServicesContext } from '../shell/window-services.ts';
 import { useSettingsOrchestration } from './form/use-settings-orchestration.ts';
 import { SettingsPageContext } from './settings-page.ts';

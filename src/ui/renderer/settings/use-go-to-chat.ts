@@ -1,6 +1,6 @@
 import { useCallback } from 'react';
 import { TEST_IDS, testIdSelector } from '../kit/test-ids.ts';
-import { usePane } from '../shell/pane-context.ts';
+import { usePane } from '../shell/panes/pane-context.ts';
 import { useWindowService } from '../shell/window-services.ts';
 
 /** Shows the chat of this pane again, ready to be written to. */

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { ChatGroupRegistry } from '../chat/state/chat-group-registry.ts';
 import type { ChatGroupState } from '../chat/state/chat-group-state.ts';
 import { ConversationActions } from './conversation-actions.ts';
-import { PaneLayout } from './pane-layout.ts';
+import { PaneLayout } from './panes/pane-layout.ts';
 
 function setUp(answers: Record<string, unknown> = {}) {
   const log: string[] = [];

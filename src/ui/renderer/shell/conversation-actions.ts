@@ -4,8 +4,8 @@ import type { QorApi } from '../qor-api.ts';
 import type { ChatGroupRegistry } from '../chat/state/chat-group-registry.ts';
 import type { ChatProject } from '../chat/state/chat-group-state.ts';
 import { chatOf } from './chat-groups.ts';
-import { CHAT, type PaneContent, type PaneLayout } from './pane-layout.ts';
-import type { PaneTarget } from './pane-tree.ts';
+import { CHAT, type PaneContent, type PaneLayout } from './panes/pane-layout.ts';
+import type { PaneTarget } from './panes/pane-tree.ts';
 import type { MessageReveal } from './slots.ts';
 
 interface SessionRow {

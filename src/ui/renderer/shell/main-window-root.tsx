@@ -9,7 +9,7 @@ import { ErrorBoundary } from '../kit/error-boundary.tsx';
 import { Icon } from '../kit/icon.tsx';
 import { HostAppearanceProvider } from '../theme/host-appearance.tsx';
 import { CustomTitleBar } from './custom-title-bar.tsx';
-import { PaneCanvas } from './pane-canvas.tsx';
+import { PaneCanvas } from './panes/pane-canvas.tsx';
 import { SidebarFrame, useSidebarForm } from './sidebar-frame.tsx';
 import { useSlots } from './slot-lists.ts';
 import { SlotViews } from './slot-views.tsx';

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { useI18n } from '../i18n-provider.tsx';
-import { type SurfaceLocation, useSurfaceMount } from './surface-mounts.ts';
+import { type SurfaceLocation, useSurfaceMount } from './surfaces/surface-mounts.ts';
 
 export interface PtyTerminalMountGuardProps {
   tabId: string;

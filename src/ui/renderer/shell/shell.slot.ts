@@ -4,15 +4,15 @@ import type { SettingsTab } from '../../../shared/settings/settings-tabs.ts';
 import { formatIpcError } from '../format-ipc-error.ts';
 import { patchSettings } from '../hooks/patch-settings.ts';
 import { ConversationActions } from './conversation-actions.ts';
-import { LayoutKeeper, paneStateOf, restoreMainLayout, surfacesOf } from './layout-keeper.ts';
-import { MainSurfaces } from './main-surfaces.ts';
-import { PaneLayout } from './pane-layout.ts';
+import { LayoutKeeper, paneStateOf, restoreMainLayout, surfacesOf } from './panes/layout-keeper.ts';
+import { MainSurfaces } from './surfaces/main-surfaces.ts';
+import { PaneLayout } from './panes/pane-layout.ts';
 import { PluginViewNavigation } from './plugin-view-navigation.ts';
 import { PluginViews } from './plugin-views.ts';
-import { SideTabSinks } from './side-tab-sinks.ts';
+import { SideTabSinks } from './surfaces/side-tab-sinks.ts';
 import { SidebarState } from './sidebar-state.ts';
 import { defineSlots } from './slot-lists.ts';
-import { SurfaceCommands } from './surface-commands.ts';
+import { SurfaceCommands } from './surfaces/surface-commands.ts';
 import type { WindowServices } from './window-services.ts';
 
 function createShell(services: WindowServices): Partial<WindowServices> {

@@ -7,8 +7,8 @@ import type { QorApi } from '../qor-api.ts';
 import { SettingsUnavailableError, showBootFailure } from './boot-failure.ts';
 import { CustomTitleBar, type CustomTitleBarProps } from './custom-title-bar.tsx';
 import { collectSlots } from './slot-lists.ts';
-import { SpotlightTour } from './spotlight-tour.tsx';
-import { type TourEnd, TourStore } from './tour-store.ts';
+import { SpotlightTour } from './tour/spotlight-tour.tsx';
+import { type TourEnd, TourStore } from './tour/tour-store.ts';
 
 const calls: string[] = [];
 let setMaximized = (_on: boolean) => {};

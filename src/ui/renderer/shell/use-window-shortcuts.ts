@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { matchesShortcut } from '../hooks/shortcut-store.ts';
 import { blockingOverlaySelector } from '../kit/test-ids.ts';
-import type { PaneEdge } from './pane-tree.ts';
+import type { PaneEdge } from './panes/pane-tree.ts';
 import { useSidebarForm } from './sidebar-frame.tsx';
 import { useWindowService } from './window-services.ts';
 

@@ -9,7 +9,7 @@ import { usePresence } from '../hooks/use-presence.ts';
 import { useI18n } from '../i18n-provider.tsx';
 import { Button } from '../kit/button.tsx';
 import { Icon } from '../kit/icon.tsx';
-import { usePane } from '../shell/pane-context.ts';
+import { usePane } from '../shell/panes/pane-context.ts';
 import { useWindowService } from '../shell/window-services.ts';
 import { PtyTerminalView } from '../terminal/pty-terminal-view.tsx';
 import { SidePanelTerminalTab } from '../terminal-review/side-panel-terminal-tab.tsx';

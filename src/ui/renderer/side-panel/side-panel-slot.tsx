@@ -3,7 +3,7 @@ import type { ShortcutId } from '../../../shared/shortcuts.ts';
 import type { SidePanelSlotProps } from '../chat/slots.ts';
 import { matchesShortcut } from '../hooks/shortcut-store.ts';
 import { blockingOverlaySelector } from '../kit/test-ids.ts';
-import { usePane } from '../shell/pane-context.ts';
+import { usePane } from '../shell/panes/pane-context.ts';
 import { useWindowService } from '../shell/window-services.ts';
 import type { SidePanelStore } from './side-panel-store.ts';
 import { useOptionalPages } from './tabs/use-optional-pages.ts';

@@ -3,8 +3,8 @@ import { Emitter } from '../../../shared/event.ts';
 import type { SidePanelOfPane, SidePanelState } from '../chat/pane/documents/side-panel-of-pane.ts';
 import type { SideChatOfPane } from '../chat/state/chat-group-state.ts';
 import type { PreviewTarget } from '../chat/transcript/changes/turn-changes.ts';
-import type { SideTabSink } from '../shell/side-tab-sinks.ts';
-import { allocateTabId, type TerminalNumbers, terminalNumbers } from '../shell/tab-ids.ts';
+import type { SideTabSink } from '../shell/surfaces/side-tab-sinks.ts';
+import { allocateTabId, type TerminalNumbers, terminalNumbers } from '../shell/surfaces/tab-ids.ts';
 import { isMovable, type SideTab, type SideTabContent, type SideTabKind } from './tabs/side-tab.ts';
 
 export interface SidePanelSnapshot extends SidePanelState {

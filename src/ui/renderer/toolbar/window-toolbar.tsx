@@ -5,7 +5,7 @@ import { useI18n } from '../i18n-provider.tsx';
 import { NotificationHistory } from '../notices/notification-history.tsx';
 import { useOpenNotification } from '../notices/open-notification.ts';
 import { useOpenSettings } from '../notices/open-settings.ts';
-import { usePaneLayout } from '../shell/pane-layout.ts';
+import { usePaneLayout } from '../shell/panes/pane-layout.ts';
 import { useSlots } from '../shell/slot-lists.ts';
 import { SlotViews } from '../shell/slot-views.tsx';
 import { useWindowService, WindowServicesContext } from '../shell/window-services.ts';

@@ -8,7 +8,7 @@ import { useI18n } from '../../i18n-provider.tsx';
 import { Button } from '../../kit/button.tsx';
 import { Icon, type IconName } from '../../kit/icon.tsx';
 import { FloatingRightLane } from '../../shell/floating-right-lane.tsx';
-import { PaneContext } from '../../shell/pane-context.ts';
+import { PaneContext } from '../../shell/panes/pane-context.ts';
 import { useSlots } from '../../shell/slot-lists.ts';
 import type { ChatPaneProps } from '../../shell/slots.ts';
 import { useWindowService } from '../../shell/window-services.ts';

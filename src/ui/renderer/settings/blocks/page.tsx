@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import { cn } from '../../kit/class-names.ts';
 import { TEST_IDS } from '../../kit/test-ids.ts';
-import { usePane } from '../../shell/pane-context.ts';
+import { usePane } from '../../shell/panes/pane-context.ts';
 import { SettingsHelpPopover } from './help-popover.tsx';
 
 interface SettingsPageHeaderProps {

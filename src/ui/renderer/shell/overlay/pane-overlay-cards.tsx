@@ -3,7 +3,7 @@ import type { OverlayItem } from '../../../../shared/overlay-item.ts';
 import { parseStagedEnvelope } from '../../../../shared/staged-origins.ts';
 import type { ChatSlotProps } from '../../chat/slots.ts';
 import { useI18n } from '../../i18n-provider.tsx';
-import { usePaneLayout } from '../pane-layout.ts';
+import { usePaneLayout } from '../panes/pane-layout.ts';
 import { useWindowService } from '../window-services.ts';
 import { type OverlayAnswers, OverlayCardRegion } from './overlay-card-region.tsx';
 

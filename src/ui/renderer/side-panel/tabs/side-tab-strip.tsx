@@ -12,7 +12,7 @@ import type { SubAgentSpawn } from '../../chat/state/agent-events.ts';
 import { useI18n } from '../../i18n-provider.tsx';
 import { cn } from '../../kit/class-names.ts';
 import { Icon, type IconName } from '../../kit/icon.tsx';
-import { dragTab } from '../../shell/pane-drag.ts';
+import { dragTab } from '../../shell/panes/pane-drag.ts';
 import { useWindowService, WindowServicesContext } from '../../shell/window-services.ts';
 import { noPageTitles, sidebarNeighboursOf } from '../../sidebar/neighbours.ts';
 import { TerminalReviewBadge } from '../../terminal-review/terminal-review-badge.tsx';

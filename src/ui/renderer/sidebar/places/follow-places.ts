@@ -1,8 +1,8 @@
 import type { AppSettings } from '../../../../shared/app-settings.ts';
 import type { ProjectSelection } from '../projects/project-selection.ts';
 import type { QorApi } from '../../qor-api.ts';
-import type { MainSurfaces } from '../../shell/main-surfaces.ts';
-import type { PaneLayout } from '../../shell/pane-layout.ts';
+import type { MainSurfaces } from '../../shell/surfaces/main-surfaces.ts';
+import type { PaneLayout } from '../../shell/panes/pane-layout.ts';
 import type { PluginViewNavigation } from '../../shell/plugin-view-navigation.ts';
 import { chooseSettingsTab } from './settings-tab.ts';
 import { type Place, ViewHistory } from './view-history.ts';

@@ -1,7 +1,7 @@
 import { t } from '../../../../i18n/runtime.ts';
 import { formatIpcError } from '../../format-ipc-error.ts';
-import type { MainSurfaces } from '../../shell/main-surfaces.ts';
-import type { PaneLayout } from '../../shell/pane-layout.ts';
+import type { MainSurfaces } from '../../shell/surfaces/main-surfaces.ts';
+import type { PaneLayout } from '../../shell/panes/pane-layout.ts';
 import type { OpenProjects } from './open-projects.ts';
 import type { AddFolderStatus, ProjectAdding } from './project-adding.ts';
 import type { ProjectOperation } from './project-removal.ts';

@@ -3,7 +3,7 @@ import { useI18n } from '../../i18n-provider.tsx';
 import { cn } from '../../kit/class-names.ts';
 import { Icon } from '../../kit/icon.tsx';
 import { Spinner } from '../../kit/spinner.tsx';
-import { dragSession } from '../../shell/pane-drag.ts';
+import { dragSession } from '../../shell/panes/pane-drag.ts';
 import { usePreview } from '../preview/use-preview.ts';
 import { sessionName } from '../sessions/session-name.ts';
 import type { SessionRow } from '../sessions/sessions-list.ts';

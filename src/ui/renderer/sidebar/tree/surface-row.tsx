@@ -1,7 +1,7 @@
 import { memo, useState } from 'react';
 import { useI18n } from '../../i18n-provider.tsx';
 import { Icon } from '../../kit/icon.tsx';
-import { dragTab } from '../../shell/pane-drag.ts';
+import { dragTab } from '../../shell/panes/pane-drag.ts';
 import type { PreviewData } from '../preview/preview-controller.ts';
 import { usePreview } from '../preview/use-preview.ts';
 import { VIEW_LABELS } from '../places/view-labels.ts';

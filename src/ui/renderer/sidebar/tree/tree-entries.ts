@@ -1,5 +1,5 @@
 import { projectRootKey } from '../../../../shared/project-names.ts';
-import type { MainSurface } from '../../shell/main-surfaces.ts';
+import type { MainSurface } from '../../shell/surfaces/main-surfaces.ts';
 import type { SessionRow } from '../sessions/sessions-list.ts';
 
 // The conversations, pages and terminals of the window as trees: runs hang under the conversation that started them, the

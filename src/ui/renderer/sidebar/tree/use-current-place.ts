@@ -1,5 +1,5 @@
 import { useChatTile } from '../../shell/use-chat-tile.ts';
-import { usePaneLayout } from '../../shell/pane-layout.ts';
+import { usePaneLayout } from '../../shell/panes/pane-layout.ts';
 
 /** What the pane in use shows: a conversation, or a view with perhaps a page or terminal in it. */
 export function useCurrentPlace(): { view: string; surface: string | undefined; sessionId: string | undefined } {

@@ -1,6 +1,6 @@
 import { use, useMemo, useSyncExternalStore } from 'react';
 import type { AppSettings } from '../../../../shared/app-settings.ts';
-import { useMainSurfaces } from '../../shell/main-surfaces.ts';
+import { useMainSurfaces } from '../../shell/surfaces/main-surfaces.ts';
 import { WindowServicesContext } from '../../shell/window-services.ts';
 import { noPageTitles, sidebarNeighboursOf } from '../neighbours.ts';
 import type { SidebarSurface } from '../sessions/sessions-list.ts';

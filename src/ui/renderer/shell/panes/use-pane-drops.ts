@@ -1,6 +1,6 @@
 import type { PaneDrop } from './pane-drag.ts';
 import type { PaneAxis, PaneTarget } from './pane-tree.ts';
-import { useWindowService } from './window-services.ts';
+import { useWindowService } from '../window-services.ts';
 
 // What a pane does with the pane, tab or conversation that is dropped on it.
 export function usePaneDrops(paneId: string) {

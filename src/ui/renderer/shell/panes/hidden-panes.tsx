@@ -1,12 +1,12 @@
 import type { ReactNode } from 'react';
-import { useI18n } from '../i18n-provider.tsx';
-import { Button } from '../kit/button.tsx';
-import { Icon } from '../kit/icon.tsx';
-import { Menu, MenuContent, MenuItem, MenuTrigger } from '../kit/menu.tsx';
+import { useI18n } from '../../i18n-provider.tsx';
+import { Button } from '../../kit/button.tsx';
+import { Icon } from '../../kit/icon.tsx';
+import { Menu, MenuContent, MenuItem, MenuTrigger } from '../../kit/menu.tsx';
 import { usePaneLayout } from './pane-layout.ts';
 import { usePaneTitles } from './pane-titles.ts';
-import { useAttention } from './use-attention.ts';
-import { useWindowService } from './window-services.ts';
+import { useAttention } from '../use-attention.ts';
+import { useWindowService } from '../window-services.ts';
 
 // While one pane has the canvas: the way to the others, and a mark when one of them waits for the user.
 export function HiddenPanes(): ReactNode {

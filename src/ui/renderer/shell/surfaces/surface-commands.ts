@@ -1,8 +1,8 @@
 import type { BrowserTabRegistry } from './browser-tab-registry.ts';
-import type { ConversationActions } from './conversation-actions.ts';
+import type { ConversationActions } from '../conversation-actions.ts';
 import type { ClosedSurface, MainSurface, MainSurfaceKind, MainSurfaces } from './main-surfaces.ts';
-import type { PaneContent, PaneLayout } from './pane-layout.ts';
-import type { PaneTarget } from './pane-tree.ts';
+import type { PaneContent, PaneLayout } from '../panes/pane-layout.ts';
+import type { PaneTarget } from '../panes/pane-tree.ts';
 import type { SideTabSinks } from './side-tab-sinks.ts';
 import { SurfaceMoves, surfaceView } from './surface-moves.ts';
 
@@ -26,7 +26,7 @@ interface SurfaceCommandsNeeds {
   notify: (text: SurfaceNotice) => void;
 }
 
-declare module './window-services.ts' {
+declare module '../window-services.ts' {
   interface WindowServices {
     surfaceCommands: SurfaceCommands;
   }

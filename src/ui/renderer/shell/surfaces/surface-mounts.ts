@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
-import { Emitter } from '../../../shared/event.ts';
+import { Emitter } from '../../../../shared/event.ts';
 
 // A terminal or a page can be asked for in two places at once, but its screen exists once. The first place that mounts it
 // has it; the others wait, and one of them takes over when that place goes.

@@ -1,8 +1,8 @@
-import type { IpcResult } from '../../../contract/ipc-result.ts';
-import { Emitter } from '../../../shared/event.ts';
-import { FIRST_BOOT_SCENARIO_ID } from '../../../contract/types/onboarding.ts';
+import type { IpcResult } from '../../../../contract/ipc-result.ts';
+import { Emitter } from '../../../../shared/event.ts';
+import { FIRST_BOOT_SCENARIO_ID } from '../../../../contract/types/onboarding.ts';
 
-declare module './window-services.ts' {
+declare module '../window-services.ts' {
   interface WindowServices {
     tour: TourStore;
   }

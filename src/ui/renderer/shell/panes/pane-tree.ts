@@ -1,4 +1,4 @@
-import type { PaneTree } from '../../../shared/main-layout.ts';
+import type { PaneTree } from '../../../../shared/main-layout.ts';
 
 // The panes of the window as a tree of splits. A split never has a single child, nor a child that splits the same way.
 

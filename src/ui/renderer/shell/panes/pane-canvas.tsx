@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
-import { SHELL_GUTTER } from '../../../shared/shell-geometry.ts';
+import { SHELL_GUTTER } from '../../../../shared/shell-geometry.ts';
 import { PaneCell } from './pane-cell.tsx';
 import { boxStyle, paneCellTestId, PaneGutters } from './pane-gutters.tsx';
 import { CHAT, usePaneLayout } from './pane-layout.ts';
-import { useWindowService } from './window-services.ts';
+import { useWindowService } from '../window-services.ts';
 
 // The panes lie on the canvas by their shares of it, each with half of the gap around it.
 export function PaneCanvas() {

@@ -1,16 +1,16 @@
-import { MAIN_CHAT_GROUP_ID, MAX_PANES } from '../../../contract/app-contract.ts';
+import { MAIN_CHAT_GROUP_ID, MAX_PANES } from '../../../../contract/app-contract.ts';
 import {
   type MainLayout,
   type MainSurfaceRecord,
   parseMainLayout,
   type SideTabRecord,
-} from '../../../shared/main-layout.ts';
-import { isSurfaceViewKey, parseViewKey, pluginViewKey } from '../../../shared/view-key.ts';
-import type { MainSurface, MainSurfaces } from './main-surfaces.ts';
+} from '../../../../shared/main-layout.ts';
+import { isSurfaceViewKey, parseViewKey, pluginViewKey } from '../../../../shared/view-key.ts';
+import type { MainSurface, MainSurfaces } from '../surfaces/main-surfaces.ts';
 import type { PaneContent, PaneLayout, PaneLayoutSnapshot } from './pane-layout.ts';
-import type { SideTabSinks } from './side-tab-sinks.ts';
-import { surfaceView } from './surface-moves.ts';
-import { allocateTabId } from './tab-ids.ts';
+import type { SideTabSinks } from '../surfaces/side-tab-sinks.ts';
+import { surfaceView } from '../surfaces/surface-moves.ts';
+import { allocateTabId } from '../surfaces/tab-ids.ts';
 
 // The arrangement of the window outlives it: it is read from the settings at the start, and written after it changed.
 
@@ -70,7 +70,7 @@ interface LayoutKeeperNeeds {
   save: (layout: MainLayout, activeView: string) => Promise<unknown>;
 }
 
-declare module './window-services.ts' {
+declare module '../window-services.ts' {
   interface WindowServices {
     layoutKeeper: LayoutKeeper;
   }

@@ -1,7 +1,7 @@
 import type { BrowserTabRegistry } from './browser-tab-registry.ts';
 import type { MainSurfaceKind, MainSurfaces } from './main-surfaces.ts';
-import type { PaneContent, PaneLayout } from './pane-layout.ts';
-import type { PaneTarget } from './pane-tree.ts';
+import type { PaneContent, PaneLayout } from '../panes/pane-layout.ts';
+import type { PaneTarget } from '../panes/pane-tree.ts';
 import type { SideTabSink, SideTabSinks } from './side-tab-sinks.ts';
 
 // Terminals and web pages move between the main area and the side panels of the chats, alive.

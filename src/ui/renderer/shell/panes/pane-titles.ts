@@ -1,5 +1,5 @@
 import { useEffect, useSyncExternalStore } from 'react';
-import { Emitter } from '../../../shared/event.ts';
+import { Emitter } from '../../../../shared/event.ts';
 
 // What each pane calls itself, for those who name a pane that is not on screen.
 let titles: ReadonlyMap<string, string> = new Map();

@@ -5,9 +5,9 @@ import path from 'node:path';
 import { after, before, test } from 'node:test';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { build, type Rolldown } from 'vite';
-import { findBrowser } from '../../../desktop/find-browser.ts';
+import { findBrowser } from '../../../../desktop/find-browser.ts';
 
-const entry = path.join(import.meta.dirname, '../../../../test/pages/panes.tsx');
+const entry = path.join(import.meta.dirname, '../../../../../test/pages/panes.tsx');
 let browser: Browser;
 let files: Map<string, string | Uint8Array>;
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { MainSurfaces } from './main-surfaces.ts';
-import { PaneLayout } from './pane-layout.ts';
+import { PaneLayout } from '../panes/pane-layout.ts';
 import { type SideTabSink, SideTabSinks } from './side-tab-sinks.ts';
 import { SurfaceMoves } from './surface-moves.ts';
 import { TerminalNumbers } from './tab-ids.ts';

@@ -1,6 +1,6 @@
-import { FIRST_BOOT_SCENARIO_ID } from '../../../contract/types/onboarding.ts';
-import { t } from '../../../i18n/runtime.ts';
-import type { ShortcutId } from '../../../shared/shortcuts.ts';
+import { FIRST_BOOT_SCENARIO_ID } from '../../../../contract/types/onboarding.ts';
+import { t } from '../../../../i18n/runtime.ts';
+import type { ShortcutId } from '../../../../shared/shortcuts.ts';
 
 export type TourTrigger =
   | { kind: 'manual' }

@@ -1,9 +1,9 @@
 import { useSyncExternalStore } from 'react';
-import { MAIN_CHAT_GROUP_ID, MAX_PANES } from '../../../contract/app-contract.ts';
-import { Emitter } from '../../../shared/event.ts';
-import type { PaneTree } from '../../../shared/main-layout.ts';
-import { PANE_MIN_WIDTH } from '../../../shared/shell-geometry.ts';
-import type { ElementSize } from '../hooks/element-size.ts';
+import { MAIN_CHAT_GROUP_ID, MAX_PANES } from '../../../../contract/app-contract.ts';
+import { Emitter } from '../../../../shared/event.ts';
+import type { PaneTree } from '../../../../shared/main-layout.ts';
+import { PANE_MIN_WIDTH } from '../../../../shared/shell-geometry.ts';
+import type { ElementSize } from '../../hooks/element-size.ts';
 import {
   axisOf,
   type Box,
@@ -21,7 +21,7 @@ import {
   resizeAtGutter,
   swapPanes,
 } from './pane-tree.ts';
-import { useWindowService } from './window-services.ts';
+import { useWindowService } from '../window-services.ts';
 
 export const PANE_MIN_HEIGHT = 280;
 export const minimumAlong = (axis: PaneAxis) => (axis === 'row' ? PANE_MIN_WIDTH : PANE_MIN_HEIGHT);
@@ -63,7 +63,7 @@ export interface PaneLayoutSnapshot extends PaneState {
   canMaximize: boolean;
 }
 
-declare module './window-services.ts' {
+declare module '../window-services.ts' {
   interface WindowServices {
     paneLayout: PaneLayout;
   }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { PaneTree } from '../../../shared/main-layout.ts';
+import type { PaneTree } from '../../../../shared/main-layout.ts';
 import {
   insertPane,
   neighbourOf,

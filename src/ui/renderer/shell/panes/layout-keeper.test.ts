@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { MainLayout } from '../../../shared/main-layout.ts';
+import type { MainLayout } from '../../../../shared/main-layout.ts';
 import { LayoutKeeper, paneStateOf, restoreMainLayout, surfacesOf } from './layout-keeper.ts';
-import { MainSurfaces } from './main-surfaces.ts';
+import { MainSurfaces } from '../surfaces/main-surfaces.ts';
 import { CHAT, PaneLayout } from './pane-layout.ts';
-import { SideTabSinks } from './side-tab-sinks.ts';
-import { TerminalNumbers } from './tab-ids.ts';
+import { SideTabSinks } from '../surfaces/side-tab-sinks.ts';
+import { TerminalNumbers } from '../surfaces/tab-ids.ts';
 
 const projectRoot = '/work';
 const page = {

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/is-record.ts';
+import { isRecord } from '../../../../shared/is-record.ts';
 import type { Box, PaneTarget } from './pane-tree.ts';
 import { axisOf, type PaneAxis, type PaneEdge } from './pane-tree.ts';
 

@@ -1,5 +1,5 @@
 import { lazy } from 'react';
-import { defineSlots } from './slot-lists.ts';
+import { defineSlots } from '../slot-lists.ts';
 import { TourStore } from './tour-store.ts';
 
 export default defineSlots({

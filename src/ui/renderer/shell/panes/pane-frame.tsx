@@ -1,6 +1,6 @@
 import { type DragEvent, type ReactNode, useState } from 'react';
-import { cn } from '../kit/class-names.ts';
-import { Icon, type IconName } from '../kit/icon.tsx';
+import { cn } from '../../kit/class-names.ts';
+import { Icon, type IconName } from '../../kit/icon.tsx';
 import { HiddenPanes } from './hidden-panes.tsx';
 import { usePane } from './pane-context.ts';
 import { PaneControls } from './pane-controls.tsx';

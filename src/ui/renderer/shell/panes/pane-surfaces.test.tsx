@@ -1,9 +1,9 @@
 import { cleanup, render, screen } from '@testing-library/react';
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
-import { webSurfaceGuard } from '../hooks/web-surface-guard.ts';
-import { FloatingRightLane } from './floating-right-lane.tsx';
-import { PtyTerminalMountGuard } from './pty-terminal-mount-guard.tsx';
+import { webSurfaceGuard } from '../../hooks/web-surface-guard.ts';
+import { FloatingRightLane } from '../floating-right-lane.tsx';
+import { PtyTerminalMountGuard } from '../pty-terminal-mount-guard.tsx';
 
 afterEach(cleanup);
 

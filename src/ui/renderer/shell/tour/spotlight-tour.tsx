@@ -1,17 +1,17 @@
 import { Popover } from 'radix-ui';
 import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
-import { matchesShortcut, useShortcutLabel } from '../hooks/shortcut-store.ts';
-import type { ShortcutId } from '../../../shared/shortcuts.ts';
-import { aboveWebSurfaces } from '../hooks/web-surface-guard.ts';
-import { useI18n } from '../i18n-provider.tsx';
-import { Button } from '../kit/button.tsx';
-import { cn } from '../kit/class-names.ts';
-import { Kbd } from '../kit/kbd.tsx';
-import { floatingLook } from '../kit/popover.tsx';
-import { TEST_IDS } from '../kit/test-ids.ts';
+import { matchesShortcut, useShortcutLabel } from '../../hooks/shortcut-store.ts';
+import type { ShortcutId } from '../../../../shared/shortcuts.ts';
+import { aboveWebSurfaces } from '../../hooks/web-surface-guard.ts';
+import { useI18n } from '../../i18n-provider.tsx';
+import { Button } from '../../kit/button.tsx';
+import { cn } from '../../kit/class-names.ts';
+import { Kbd } from '../../kit/kbd.tsx';
+import { floatingLook } from '../../kit/popover.tsx';
+import { TEST_IDS } from '../../kit/test-ids.ts';
 import { defaultTourScenarios, type TourScenario, type TourStep } from './default-tour-scenarios.ts';
 import type { TourStore } from './tour-store.ts';
-import { useWindowService } from './window-services.ts';
+import { useWindowService } from '../window-services.ts';
 
 export default function Tour() {
   return <SpotlightTour store={useWindowService('tour')} />;

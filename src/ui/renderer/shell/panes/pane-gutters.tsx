@@ -1,12 +1,12 @@
 import { useEffect, useMemo } from 'react';
-import { SINGLE_TILE_ENTER_WIDTH, SINGLE_TILE_EXIT_WIDTH } from '../../../shared/shell-geometry.ts';
-import { type ElementSize, useElementSize } from '../hooks/element-size.ts';
-import { useI18n } from '../i18n-provider.tsx';
-import { ResizeHandle } from '../kit/resize-handle.tsx';
-import { testIdSelector } from '../kit/test-ids.ts';
+import { SINGLE_TILE_ENTER_WIDTH, SINGLE_TILE_EXIT_WIDTH } from '../../../../shared/shell-geometry.ts';
+import { type ElementSize, useElementSize } from '../../hooks/element-size.ts';
+import { useI18n } from '../../i18n-provider.tsx';
+import { ResizeHandle } from '../../kit/resize-handle.tsx';
+import { testIdSelector } from '../../kit/test-ids.ts';
 import { minimumAlong, usePaneLayout } from './pane-layout.ts';
 import type { Box, PaneBox, PaneGutter } from './pane-tree.ts';
-import { useWindowService } from './window-services.ts';
+import { useWindowService } from '../window-services.ts';
 
 export const paneCellTestId = (paneId: string) => `pane-cell:${paneId}`;
 const gutterTestId = (key: string) => `pane-gutter:${key}`;

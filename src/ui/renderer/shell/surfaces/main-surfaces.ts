@@ -1,8 +1,8 @@
 import { useSyncExternalStore } from 'react';
-import { Emitter } from '../../../shared/event.ts';
+import { Emitter } from '../../../../shared/event.ts';
 import type { BrowserTabRegistry } from './browser-tab-registry.ts';
 import { allocateTabId, type TerminalNumbers, terminalNumbers } from './tab-ids.ts';
-import { useWindowService } from './window-services.ts';
+import { useWindowService } from '../window-services.ts';
 
 export type MainSurfaceKind = 'browser' | 'terminal' | 'folder';
 
@@ -34,7 +34,7 @@ interface Places {
 
 const MAX_CLOSED = 10;
 
-declare module './window-services.ts' {
+declare module '../window-services.ts' {
   interface WindowServices {
     mainSurfaces: MainSurfaces;
   }

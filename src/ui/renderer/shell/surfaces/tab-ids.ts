@@ -1,4 +1,4 @@
-import type { SurfaceKind } from '../../../shared/main-layout.ts';
+import type { SurfaceKind } from '../../../../shared/main-layout.ts';
 
 // Names for the terminals, pages and folders of this window. The scope is new for each load of the page, so that a tab
 // restored from an earlier one never shares its id with a new one.

@@ -8,17 +8,17 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
-import { useI18n } from '../i18n-provider.tsx';
-import { EmptyState } from '../kit/empty-state.tsx';
-import { ErrorBoundary } from '../kit/error-boundary.tsx';
-import { Spinner } from '../kit/spinner.tsx';
+import { useI18n } from '../../i18n-provider.tsx';
+import { EmptyState } from '../../kit/empty-state.tsx';
+import { ErrorBoundary } from '../../kit/error-boundary.tsx';
+import { Spinner } from '../../kit/spinner.tsx';
 import { PaneContext } from './pane-context.ts';
 import { PaneFrame } from './pane-frame.tsx';
 import { usePaneLayout } from './pane-layout.ts';
-import { useSlots } from './slot-lists.ts';
-import type { ChatPaneParts, MainViewProps } from './slots.ts';
-import { useChatTile } from './use-chat-tile.ts';
-import { useWindowService } from './window-services.ts';
+import { useSlots } from '../slot-lists.ts';
+import type { ChatPaneParts, MainViewProps } from '../slots.ts';
+import { useChatTile } from '../use-chat-tile.ts';
+import { useWindowService } from '../window-services.ts';
 
 interface PaneCellProps {
   paneId: string;

@@ -1,5 +1,5 @@
-import { Emitter } from '../../../shared/event.ts';
-import type { SideTabRecord, SurfaceKind } from '../../../shared/main-layout.ts';
+import { Emitter } from '../../../../shared/event.ts';
+import type { SideTabRecord, SurfaceKind } from '../../../../shared/main-layout.ts';
 
 // The side panel of a chat keeps terminals and pages of its own. Each one offers them here, under the id of its pane, so
 // that a tab can move between the panels and the main area.
@@ -12,7 +12,7 @@ export interface SideTabSink {
   open(): void;
 }
 
-declare module './window-services.ts' {
+declare module '../window-services.ts' {
   interface WindowServices {
     sideTabSinks: SideTabSinks;
   }

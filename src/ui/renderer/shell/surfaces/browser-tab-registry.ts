@@ -7,7 +7,7 @@ export interface BrowserTabRegistry {
   releaseOwner(owner: object): void;
 }
 
-declare module './window-services.ts' {
+declare module '../window-services.ts' {
   interface WindowServices {
     /** Absent in a window that cannot show web pages. */
     browserTabs?: BrowserTabRegistry;

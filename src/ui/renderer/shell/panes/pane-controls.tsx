@@ -1,11 +1,11 @@
-import { MAIN_CHAT_GROUP_ID } from '../../../contract/app-contract.ts';
-import { labelWithShortcut } from '../hooks/shortcut-store.ts';
-import { useI18n } from '../i18n-provider.tsx';
-import { Button } from '../kit/button.tsx';
-import { Icon, type IconName } from '../kit/icon.tsx';
+import { MAIN_CHAT_GROUP_ID } from '../../../../contract/app-contract.ts';
+import { labelWithShortcut } from '../../hooks/shortcut-store.ts';
+import { useI18n } from '../../i18n-provider.tsx';
+import { Button } from '../../kit/button.tsx';
+import { Icon, type IconName } from '../../kit/icon.tsx';
 import { CHAT, usePaneLayout } from './pane-layout.ts';
 import type { PaneAxis } from './pane-tree.ts';
-import { useWindowService } from './window-services.ts';
+import { useWindowService } from '../window-services.ts';
 
 // The buttons that every pane has.
 export function PaneControls({ paneId }: { paneId: string }) {
