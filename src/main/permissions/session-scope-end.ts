@@ -1,4 +1,4 @@
-import { forgetSessionApprovals } from './approval-memory.ts';
+import { forgetSessionApprovals } from './answers/approval-memory.ts';
 import { endsWith } from './session-families.ts';
 
 /** Each gets the test that tells which conversations end. */

@@ -1,6 +1,6 @@
 import { hasHeadlessExecFlags } from '../../headless/exec-arguments.ts';
 import { type ApprovalServices, startApprovals } from '../../permissions/approval/approval-stage.ts';
-import { type PermissionCommandServices, permissionCommands } from '../../permissions/permission-slash-stage.ts';
+import { type PermissionCommandServices, permissionCommands } from '../../permissions/slash/permission-slash-stage.ts';
 import { type PermissionServices, startPermissions } from '../../permissions/permission-stage.ts';
 import { type ReviewServices, startReview } from '../../permissions/review/review-stage.ts';
 import { noteChildSession } from '../../permissions/session-families.ts';

@@ -1,7 +1,7 @@
 import { PERMISSIONS } from '../../../shared/ipc-channels.ts';
 import { isRecord } from '../../../shared/is-record.ts';
-import { showPermissionAudit, verifyPermissionAudit } from '../../permissions/permission-slash-audit.ts';
-import { parsePermissionAuditCommand } from '../../permissions/permission-slash-parser.ts';
+import { showPermissionAudit, verifyPermissionAudit } from '../../permissions/slash/permission-slash-audit.ts';
+import { parsePermissionAuditCommand } from '../../permissions/slash/permission-slash-parser.ts';
 import type { PermissionsDomainContext } from './permissions-context.ts';
 
 // What was decided, and which scripts may run beside the calls, as the settings show it.

@@ -4,11 +4,11 @@ import {
   dispatchPermissionDirCommand,
   dispatchPermissionReviewerCommandWithRewire,
   workspaceLifecycleOf,
-} from '../../permissions/permission-slash-commands.ts';
+} from '../../permissions/slash/permission-slash-commands.ts';
 import {
   parsePermissionDirCommand,
   parsePermissionReviewerCommand,
-} from '../../permissions/permission-slash-parser.ts';
+} from '../../permissions/slash/permission-slash-parser.ts';
 import type { PermissionsDomainContext } from './permissions-context.ts';
 
 // The settings send the same texts that the user can type behind "/permission dir" and "/permission reviewer".

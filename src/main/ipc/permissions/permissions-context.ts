@@ -1,7 +1,7 @@
 import type { AuditLogger } from '../../permissions/audit/audit-logger.ts';
 import type { ApprovalServices } from '../../permissions/approval/approval-stage.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
-import type { HookTrustOperations } from '../../permissions/permission-slash-hooks.ts';
+import type { HookTrustOperations } from '../../permissions/slash/permission-slash-hooks.ts';
 import type { ApprovalSentenceSelector } from '../../permissions/review/approval-sentence-selector.ts';
 import type { ReviewerSettings } from '../../permissions/settings/reviewer-settings.ts';
 import type { SettingsService } from '../../settings/settings-service.ts';

@@ -8,7 +8,7 @@ import type { ApprovalCard, ApprovalChoice } from '../../../shared/approval.ts';
 import { PERMISSIONS } from '../../../shared/ipc-channels.ts';
 import { initializeConfigTrust } from '../../home/trust/config-trust.ts';
 import { temporaryHome } from '../../home/temporary-home.fixture.ts';
-import { lookupUserApproval } from '../../permissions/approval-memory.ts';
+import { lookupUserApproval } from '../../permissions/answers/approval-memory.ts';
 import { ApprovalGate } from '../../permissions/approval/approval-gate.ts';
 import { ApprovalSurfaceRegistry } from '../../permissions/approval/approval-surfaces.ts';
 import { suggestShellRule } from '../../permissions/approval/shell-rule-suggestion.ts';

@@ -2,7 +2,7 @@ import type { IpcFailure } from '../../../contract/ipc-result.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import { isRecord } from '../../../shared/is-record.ts';
 import { PERMISSIONS } from '../../../shared/ipc-channels.ts';
-import { parsePermissionRulesCommand } from '../../permissions/permission-slash-parser.ts';
+import { parsePermissionRulesCommand } from '../../permissions/slash/permission-slash-parser.ts';
 import { isRuleSpecifier, normalizeRuleSpecifierInput } from '../../permissions/rules/rule-specifier.ts';
 import { newStoredRule } from '../../permissions/rules/stored-rule.ts';
 import type { PermissionsDomainContext } from './permissions-context.ts';

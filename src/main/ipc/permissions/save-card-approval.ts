@@ -3,8 +3,8 @@ import type { UserApprovalRecordEntry } from '../../../contract/types/permission
 import { isSessionOnlyApprovalMemoryScope } from '../../../shared/permission-vocabulary.ts';
 import type { ApprovalGate } from '../../permissions/approval/approval-gate.ts';
 import type { ApprovalSnapshot } from '../../permissions/approval/request-snapshot.ts';
-import { approvalsGeneration, recordUserApproval } from '../../permissions/approval-memory.ts';
-import { approvalMemoryIdentity } from '../../permissions/approval-memory-identity.ts';
+import { approvalsGeneration, recordUserApproval } from '../../permissions/answers/approval-memory.ts';
+import { approvalMemoryIdentity } from '../../permissions/answers/approval-memory-identity.ts';
 import type { ApprovalAuthority } from '../../permissions/contracts.ts';
 
 // Remembers the answer to exactly the call that a card shows. What the call is, the host knows itself.

@@ -2,7 +2,7 @@ import { type IpcFailure, UNAUTHORIZED_FRAME_RESULT } from '../../../contract/ip
 import type { ApprovalChoice } from '../../../shared/approval.ts';
 import { isRecord } from '../../../shared/is-record.ts';
 import { PERMISSIONS } from '../../../shared/ipc-channels.ts';
-import { dispatchPermissionSlash } from '../../permissions/permission-slash.ts';
+import { dispatchPermissionSlash } from '../../permissions/slash/permission-slash.ts';
 import type { PermissionsDomainContext } from './permissions-context.ts';
 
 // "/allow" and a sentence: which of the answers that a card offers the user means. It gives none of them.

@@ -4,7 +4,7 @@ import { CodedError } from '../../../shared/coded-error.ts';
 import { isRecord } from '../../../shared/is-record.ts';
 import { PERMISSIONS } from '../../../shared/ipc-channels.ts';
 import { isRiskLevel } from '../../../shared/risk-verdict.ts';
-import { listUserApprovals, revokeUserApproval } from '../../permissions/approval-memory.ts';
+import { listUserApprovals, revokeUserApproval } from '../../permissions/answers/approval-memory.ts';
 import type { PermissionsDomainContext } from './permissions-context.ts';
 import { saveCardApproval } from './save-card-approval.ts';
 import { saveCardRule } from './save-card-rule.ts';

@@ -1,6 +1,6 @@
 import { createLogger } from '../../logging/logger.ts';
-import { lookupUserDenial } from '../approval-memory.ts';
-import { approvalMemoryIdentity } from '../approval-memory-identity.ts';
+import { lookupUserDenial } from '../answers/approval-memory.ts';
+import { approvalMemoryIdentity } from '../answers/approval-memory-identity.ts';
 import type { PermissionRuleEvidence } from '../contracts.ts';
 import type { CallToJudge } from './evidence-sources.ts';
 

@@ -2,7 +2,7 @@ import { isRecord } from '../../../shared/is-record.ts';
 import { withFileLock } from '../../files/file-lock.ts';
 import { readTrustedConfigFile } from '../../home/trust/config-trust.ts';
 import { assertConfigWriteTrusted, writeTrustedConfigFile } from '../../home/trust/config-trust-write.ts';
-import { StaleApprovalError } from '../approvals-file.ts';
+import { StaleApprovalError } from '../answers/approvals-file.ts';
 import type { ApprovalAuthority, StoredPermissionRule } from '../contracts.ts';
 import { describeJsonParseError } from './json-position.ts';
 import { RulesFileError } from './rules-file-error.ts';

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
 import type { RiskLevel } from '../../../shared/risk-verdict.ts';
-import { approvalMemoryIdentity } from '../../permissions/approval-memory-identity.ts';
-import { recordUserApproval } from '../../permissions/approval-memory.ts';
+import { approvalMemoryIdentity } from '../../permissions/answers/approval-memory-identity.ts';
+import { recordUserApproval } from '../../permissions/answers/approval-memory.ts';
 import { folderIdentityOf } from '../../permissions/folder-identity.ts';
 import { startExecutor, tool } from '../executor.fixture.ts';
 

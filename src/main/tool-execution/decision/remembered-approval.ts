@@ -1,10 +1,10 @@
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import { isRiskLevel, moreSevereRiskVerdict, type RiskLevel, type RiskVerdict } from '../../../shared/risk-verdict.ts';
 import { createLogger } from '../../logging/logger.ts';
-import { approvalMemoryIdentity } from '../../permissions/approval-memory-identity.ts';
-import { isForTheseArguments, lookupUserApproval } from '../../permissions/approval-memory.ts';
+import { approvalMemoryIdentity } from '../../permissions/answers/approval-memory-identity.ts';
+import { isForTheseArguments, lookupUserApproval } from '../../permissions/answers/approval-memory.ts';
 import { PermissionContractError, type ReviewerDispatchResult } from '../../permissions/contracts.ts';
-import type { UserApprovalRecord } from '../../permissions/user-approval-record.ts';
+import type { UserApprovalRecord } from '../../permissions/answers/user-approval-record.ts';
 import { inputSummary } from '../audit/audit-rows.ts';
 import { reviewInvocationOf, routineScopeOf } from './permission-review.ts';
 import { computeRuleVerdict, sandboxCapabilityOf } from './rule-verdict.ts';

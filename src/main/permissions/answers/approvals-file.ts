@@ -1,12 +1,12 @@
 import { join } from 'node:path';
-import { CodedError } from '../../shared/coded-error.ts';
-import { isRecord } from '../../shared/is-record.ts';
-import { withFileLock } from '../files/file-lock.ts';
-import { readTrustedConfigFile } from '../home/trust/config-trust.ts';
-import { CONFIG_TRUST_FILES } from '../home/trust/config-trust-items.ts';
-import { writeTrustedConfigFile } from '../home/trust/config-trust-write.ts';
-import { qorHome } from '../home/qor-home.ts';
-import type { ApprovalAuthority } from './contracts.ts';
+import { CodedError } from '../../../shared/coded-error.ts';
+import { isRecord } from '../../../shared/is-record.ts';
+import { withFileLock } from '../../files/file-lock.ts';
+import { readTrustedConfigFile } from '../../home/trust/config-trust.ts';
+import { CONFIG_TRUST_FILES } from '../../home/trust/config-trust-items.ts';
+import { writeTrustedConfigFile } from '../../home/trust/config-trust-write.ts';
+import { qorHome } from '../../home/qor-home.ts';
+import type { ApprovalAuthority } from '../contracts.ts';
 import type { UserApprovalRecord } from './user-approval-record.ts';
 
 /** The file is there and cannot be understood. Nothing in it counts, and it is not written over. */

@@ -1,11 +1,11 @@
-import type { BootstrapContext } from '../composition/service-map.ts';
-import type { PermissionModeService } from '../conversation/chat-service/permission-mode-request.ts';
-import type { ApprovalGate } from './approval/approval-gate.ts';
-import type { PermissionModeCommand } from './approval/permission-mode-change.ts';
-import type { PermissionManager } from './permission-manager.ts';
+import type { BootstrapContext } from '../../composition/service-map.ts';
+import type { PermissionModeService } from '../../conversation/chat-service/permission-mode-request.ts';
+import type { ApprovalGate } from '../approval/approval-gate.ts';
+import type { PermissionModeCommand } from '../approval/permission-mode-change.ts';
+import type { PermissionManager } from '../permission-manager.ts';
 import type { CommandedConversation } from './permission-slash-answers.ts';
 import type { HookTrustOperations } from './permission-slash-hooks.ts';
-import type { ReviewerSettings } from './settings/reviewer-settings.ts';
+import type { ReviewerSettings } from '../settings/reviewer-settings.ts';
 
 export interface PermissionCommandServices {
   /** Answers what the user reads. Only for what they typed themselves. */
@@ -36,7 +36,7 @@ export function permissionCommands(
     },
     async loadPermissionModeService() {
       const { parsePermissionModeCommand } = await import('./permission-slash-parser.ts');
-      const { applyPermissionModeCommand, ...bypasses } = await import('./approval/permission-mode-change.ts');
+      const { applyPermissionModeCommand, ...bypasses } = await import('../approval/permission-mode-change.ts');
       return {
         ...bypasses,
         parsePermissionModeCommand,

@@ -1,4 +1,4 @@
-import { PERMISSION_MODES, isPermissionMode, type PermissionMode } from '../../shared/permission-vocabulary.ts';
+import { PERMISSION_MODES, isPermissionMode, type PermissionMode } from '../../../shared/permission-vocabulary.ts';
 
 // The grammar of "/permission ..." and "/allow ...". The settings send the same texts.
 

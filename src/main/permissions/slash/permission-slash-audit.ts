@@ -1,5 +1,5 @@
-import { readRecentAuditEntries, summarizeAuditDir, verifyAllAuditFiles } from './audit/audit-reader.ts';
-import type { PermissionAuditEntry, SealStore } from './audit/hmac-chain.ts';
+import { readRecentAuditEntries, summarizeAuditDir, verifyAllAuditFiles } from '../audit/audit-reader.ts';
+import type { PermissionAuditEntry, SealStore } from '../audit/hmac-chain.ts';
 import type { CommandFailure } from './permission-slash-commands.ts';
 import type { PermissionAuditCommand } from './permission-slash-parser.ts';
 

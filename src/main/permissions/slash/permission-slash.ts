@@ -1,5 +1,5 @@
-import { isUserKeyboardOrigin } from '../../shared/chat-origin.ts';
-import { stripLeadingSlash } from '../../shared/fence-text.ts';
+import { isUserKeyboardOrigin } from '../../../shared/chat-origin.ts';
+import { stripLeadingSlash } from '../../../shared/fence-text.ts';
 import {
   parsePermissionAllowCommand,
   parsePermissionAuditCommand,

@@ -1,4 +1,4 @@
-import type { RiskLevel } from '../../shared/risk-verdict.ts';
+import type { RiskLevel } from '../../../shared/risk-verdict.ts';
 import type { ApprovalScope } from './approval-keys.ts';
 
 export interface UserApprovalRecord {

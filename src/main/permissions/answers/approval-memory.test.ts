@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
-import { initializeConfigTrust } from '../home/trust/config-trust.ts';
+import { initializeConfigTrust } from '../../home/trust/config-trust.ts';
 import type { RememberedCall } from './approval-keys.ts';
 import {
   forgetSessionApprovals,
@@ -16,8 +16,8 @@ import {
 } from './approval-memory.ts';
 import { approvalMemoryIdentity, mcpToolApprovalCacheKey } from './approval-memory-identity.ts';
 import { approvalsFilePath } from './approvals-file.ts';
-import { folderIdentityOf } from './folder-identity.ts';
-import { noteChildSession } from './session-families.ts';
+import { folderIdentityOf } from '../folder-identity.ts';
+import { noteChildSession } from '../session-families.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'qor-approvals-'));
 const before = process.env.QOR_HOME;

@@ -1,7 +1,7 @@
-import { canonicalStringify } from '../../shared/canonical-json.ts';
-import { sha256Hex } from '../files/digest.ts';
+import { canonicalStringify } from '../../../shared/canonical-json.ts';
+import { sha256Hex } from '../../files/digest.ts';
 import type { ApprovalMemoryIdentity } from './approval-memory-identity.ts';
-import type { FolderIdentity } from './folder-identity.ts';
+import type { FolderIdentity } from '../folder-identity.ts';
 
 // The names under which answers are stored. They must stay the same from version to version: a denial whose name changed
 // would be forgotten.

@@ -2,14 +2,14 @@ import assert from 'node:assert/strict';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { initializeConfigTrust } from '../home/trust/config-trust.ts';
-import { temporaryHome } from '../home/temporary-home.fixture.ts';
-import { managerOf } from './permission-manager.fixture.ts';
+import { initializeConfigTrust } from '../../home/trust/config-trust.ts';
+import { temporaryHome } from '../../home/temporary-home.fixture.ts';
+import { managerOf } from '../permission-manager.fixture.ts';
 import { runPermissionCommand } from './permission-slash-answers.ts';
 import { dispatchPermissionReviewerCommandWithRewire } from './permission-slash-commands.ts';
 import { dispatchPermissionSlash } from './permission-slash.ts';
-import { readPermissionSettings } from './settings/permission-settings.ts';
-import { updateAdditionalDirectories } from './settings/workspace-removal.ts';
+import { readPermissionSettings } from '../settings/permission-settings.ts';
+import { updateAdditionalDirectories } from '../settings/workspace-removal.ts';
 
 for (const [input, expected] of [
   ['/allow', /missing sentence/],

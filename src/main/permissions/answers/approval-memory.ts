@@ -1,6 +1,6 @@
-import { CodedError } from '../../shared/coded-error.ts';
-import { isRiskLevel, type RiskLevel } from '../../shared/risk-verdict.ts';
-import { isSafeSessionId } from '../sessions/session-folders.ts';
+import { CodedError } from '../../../shared/coded-error.ts';
+import { isRiskLevel, type RiskLevel } from '../../../shared/risk-verdict.ts';
+import { isSafeSessionId } from '../../sessions/session-folders.ts';
 import {
   type ApprovalPlace,
   type ApprovalScope,
@@ -11,9 +11,9 @@ import {
   storedKey,
 } from './approval-keys.ts';
 import { readApprovalsFile, StaleApprovalError, updateApprovalsFile } from './approvals-file.ts';
-import type { ApprovalAuthority } from './contracts.ts';
-import { type FolderIdentity, folderIdentityOf } from './folder-identity.ts';
-import { endsWith, forgetSessionFamily, isSessionGrantSuspended } from './session-families.ts';
+import type { ApprovalAuthority } from '../contracts.ts';
+import { type FolderIdentity, folderIdentityOf } from '../folder-identity.ts';
+import { endsWith, forgetSessionFamily, isSessionGrantSuspended } from '../session-families.ts';
 import {
   toUserApprovalListEntry,
   type UserApprovalListEntry,

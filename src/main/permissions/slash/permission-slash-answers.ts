@@ -1,10 +1,10 @@
-import { t } from '../../i18n/runtime.ts';
-import { CodedError } from '../../shared/coded-error.ts';
-import { displayPath } from '../home/display-path.ts';
-import type { ApprovalGate } from './approval/approval-gate.ts';
-import { applyPermissionModeCommand } from './approval/permission-mode-change.ts';
-import type { AuditLogger } from './audit/audit-logger.ts';
-import type { PermissionManager } from './permission-manager.ts';
+import { t } from '../../../i18n/runtime.ts';
+import { CodedError } from '../../../shared/coded-error.ts';
+import { displayPath } from '../../home/display-path.ts';
+import type { ApprovalGate } from '../approval/approval-gate.ts';
+import { applyPermissionModeCommand } from '../approval/permission-mode-change.ts';
+import type { AuditLogger } from '../audit/audit-logger.ts';
+import type { PermissionManager } from '../permission-manager.ts';
 import { dispatchPermissionSlash } from './permission-slash.ts';
 import { dispatchPermissionAuditCommand } from './permission-slash-audit.ts';
 import {
@@ -21,8 +21,8 @@ import type {
   PermissionReviewerCommand,
   PermissionRulesCommand,
 } from './permission-slash-parser.ts';
-import { isRuleSpecifier, normalizeRuleSpecifierInput } from './rules/rule-specifier.ts';
-import type { ReviewerSettings } from './settings/reviewer-settings.ts';
+import { isRuleSpecifier, normalizeRuleSpecifierInput } from '../rules/rule-specifier.ts';
+import type { ReviewerSettings } from '../settings/reviewer-settings.ts';
 
 // What the user reads when they command permissions from the chat.
 

@@ -1,6 +1,6 @@
-import { canonicalStringify } from '../../shared/canonical-json.ts';
-import { isRecord } from '../../shared/is-record.ts';
-import type { ApprovalMemoryKey } from './contracts.ts';
+import { canonicalStringify } from '../../../shared/canonical-json.ts';
+import { isRecord } from '../../../shared/is-record.ts';
+import type { ApprovalMemoryKey } from '../contracts.ts';
 
 // By what an answer is found again. A server's tool may be remembered as a whole, but only under the name that the host
 // itself gives to exactly that tool.

@@ -1,23 +1,23 @@
-import { errorMessageOf } from '../../shared/error-message.ts';
-import { HOME_FOLDER_REFUSED_NOTICE } from '../../shared/permission-vocabulary.ts';
-import { QorHomeConfigurationRefusedWriteError } from '../home/home-errors.ts';
-import { createLogger } from '../logging/logger.ts';
-import { getDefaultWorkspaceRoot } from '../workspace/authorized-projects.ts';
-import { checkWorkspaceRootHardDeny } from '../workspace/root-policy.ts';
-import type { WorkspaceRoots } from '../workspace/workspace-roots.ts';
+import { errorMessageOf } from '../../../shared/error-message.ts';
+import { HOME_FOLDER_REFUSED_NOTICE } from '../../../shared/permission-vocabulary.ts';
+import { QorHomeConfigurationRefusedWriteError } from '../../home/home-errors.ts';
+import { createLogger } from '../../logging/logger.ts';
+import { getDefaultWorkspaceRoot } from '../../workspace/authorized-projects.ts';
+import { checkWorkspaceRootHardDeny } from '../../workspace/root-policy.ts';
+import type { WorkspaceRoots } from '../../workspace/workspace-roots.ts';
 import type { PermissionDirCommand, PermissionReviewerCommand } from './permission-slash-parser.ts';
 import {
   normalizeStoredDirectories,
   normalizeStoredDirectory,
   type PermissionSettingsFault,
   readPermissionSettings,
-} from './settings/permission-settings.ts';
+} from '../settings/permission-settings.ts';
 import {
   REVIEWER_FALLBACKS,
   REVIEWER_MODES,
   type ReviewerSettings,
   updatePermissionSettings,
-} from './settings/reviewer-settings.ts';
+} from '../settings/reviewer-settings.ts';
 
 // What the commands about folders and about the automatic reviewer do, in the chat and in the settings alike.
 
