@@ -166,7 +166,7 @@ export class TerminalManager {
     if (live.ref.lane === 'agent' && !this.#needs.agentLanes?.isContained(live)) {
       return refuse('not-shell-contained', 'agent terminal containment changed; close and reopen the tab');
     }
-    this.#sendData(live, live.replay);
+    this.#sendData(live, live.takeReplay());
     return started(live, true);
   }
 
@@ -232,7 +232,7 @@ export class TerminalManager {
         this.#needs.events.control(ownerWindowId, { ...record.ref, control });
       }
     });
-    this.#sendData(record, record.replay);
+    this.#sendData(record, record.takeReplay());
     if (reservation && reservation.ownerWindowId === ownerWindowId) reservation.initialCwd = place.cwd;
     return started(record, false);
   }

@@ -4,6 +4,7 @@ import { createLogger } from '../logging/logger.ts';
 import type { AgentObservation } from './agent-observation.ts';
 import type { TerminalBlockTracker } from './block-tracker.ts';
 import type { HostTerminalControl } from './host-control.ts';
+import { OutputPacer } from './output-pacer.ts';
 
 const REPLAY_RING_BYTES = 1024 * 1024;
 const FORCE_KILL_MS = 3000;
@@ -22,6 +23,8 @@ export interface Pty {
   write(data: string): void;
   resize(cols: number, rows: number): void;
   kill(signal?: string): void;
+  pause(): void;
+  resume(): void;
 }
 
 export interface TerminalRecordParts {
@@ -65,6 +68,7 @@ export class TerminalRecord {
   exited = false;
   readonly #markGone: () => void;
   readonly #listener: RecordListener;
+  readonly #pacer: OutputPacer;
   readonly #disposeData: Disposable;
   readonly #disposeExit: Disposable;
   #ring: string[] = [];
@@ -74,6 +78,11 @@ export class TerminalRecord {
   constructor(parts: TerminalRecordParts, listener: RecordListener) {
     this.parts = parts;
     this.#listener = listener;
+    this.#pacer = new OutputPacer({
+      send: (text) => listener.output(this, text),
+      pause: () => parts.pty.pause(),
+      resume: () => parts.pty.resume(),
+    });
     this.cols = parts.cols;
     const { promise, resolve } = Promise.withResolvers<void>();
     this.gone = promise;
@@ -103,8 +112,9 @@ export class TerminalRecord {
     return { ...info, currentCwd, cwdSource, shellIntegration: blocks.isIntegrated() };
   }
 
-  /** What a window is shown that comes to a terminal which runs already. */
-  get replay(): string {
+  /** What a window is shown that comes to a terminal which runs already. It has all of the output then. */
+  takeReplay(): string {
+    this.#pacer.forget();
     const notices = (this.parts.hostNotices ?? []).map((notice) => `\r\n${notice}\r\n`);
     return [...notices, ...this.#ring].join('');
   }
@@ -154,6 +164,7 @@ export class TerminalRecord {
     this.observation?.stop();
     this.parts.egressAbort?.abort(new Error(reason));
     this.#disposeData.dispose();
+    this.#pacer.forget();
   }
 
   #kill(failure: string, signal?: string): void {
@@ -173,10 +184,11 @@ export class TerminalRecord {
     while (this.#ringBytes > REPLAY_RING_BYTES && this.#ring.length > 1) {
       this.#ringBytes -= Buffer.byteLength(this.#ring.shift()!);
     }
-    this.#listener.output(this, display);
+    this.#pacer.push(display);
   }
 
   #end({ exitCode, signal }: { exitCode: number; signal?: number }): void {
+    this.#pacer.end();
     this.exited = true;
     clearTimeout(this.#forceKillTimer);
     this.control?.revoke('closed');
