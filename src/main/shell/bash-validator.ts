@@ -4,7 +4,7 @@ import { t } from '../../i18n/runtime.ts';
 import type { ShellStatement, ShellWord } from '../shell-analysis/syntax/command-model.ts';
 import { shellCommandTextsOf } from '../shell-analysis/command-texts.ts';
 import type { ShellCommandContext } from '../shell-analysis/contracts.ts';
-import { walkShellProgram } from '../shell-analysis/execution/execution-walker.ts';
+import { walkShellExecution } from '../shell-analysis/execution/execution-walker.ts';
 import { canonicalizePolicyPath, resolveShellOperandPath } from '../shell-analysis/paths/canonical.ts';
 import { policyHomeAnchors } from '../shell-analysis/paths/homes.ts';
 import { commandName } from '../shell-analysis/programs/program-names.ts';
@@ -82,7 +82,7 @@ export class BashAstValidator {
 
 function checkText(text: string, cwd: string, environment: Environment): void {
   const options = { dialect: 'bash', environment } as const;
-  walkShellProgram(text, cwd, options, {
+  walkShellExecution(text, cwd, options, {
     word: checkWord,
     command: (context) => checkCommand(context, cwd),
     // What can't be told from the words, others judge.
