@@ -18,7 +18,7 @@ const log = createLogger('home');
 export const homeNotices: CompositionModule = {
   name: 'home-notices',
   boot(context) {
-    const { notificationService } = context as { notificationService?: Pick<NoticeContext, 'deliver'> };
+    const { notificationService } = context;
     if (!notificationService) return;
     const deliver: NoticeContext['deliver'] = (notice) => notificationService.deliver(notice);
     context.auditLogger?.onPermissionAuditRestarted((restart) => void deliver(auditRestartNotice(restart)));

@@ -17,7 +17,7 @@ import { SkillOverlay } from '../../skills/skill-overlay.ts';
 import { type SkillCatalogEntry, SkillStore } from '../../skills/skill-store.ts';
 import { ToolRegistry } from '../../tool-execution/registry/tool-registry.ts';
 import { createMetaTools } from '../../tools/agent/meta-tools.ts';
-import { AskUserQuestionGate, type QuestionNotification } from '../../tools/agent/question-gate.ts';
+import { AskUserQuestionGate } from '../../tools/agent/question-gate.ts';
 import { createFileTools } from '../../tools/file-tools.ts';
 import { fileReadEvidence } from '../../tools/read-ledger.ts';
 import { registerBuiltinTools } from '../../tools/register.ts';
@@ -46,7 +46,6 @@ declare module '../service-map.ts' {
 
 /** Its subsystem may bring it later, or not at all. */
 interface LaterServices {
-  readonly notificationService?: { fire?(notification: QuestionNotification): unknown };
   readonly acquirePluginSkillGeneration?: AcquireSkillGeneration;
 }
 
@@ -62,7 +61,7 @@ export const tools: CompositionModule = {
       emit(context.desktop?.getAppWindows(), CHANNELS.agentSpawn.event, frame);
     const askUserQuestionGate = new AskUserQuestionGate({
       windowOf: (sessionId) => approvalSurfaces.resolve(sessionId),
-      notify: (notification) => (context as LaterServices).notificationService?.fire?.(notification),
+      notify: (notification) => context.notificationService?.fire(notification),
     });
     const skillStore = new SkillStore(await loadFrontMatterReader());
     const skillOverlay = new SkillOverlay();

@@ -4,7 +4,7 @@ import { qorHomeRefusalReason } from '../../home/home-refusal.ts';
 import type { NoticeContext } from '../../home/home-notices.ts';
 import { t } from '../../../i18n/runtime.ts';
 import { createLogger } from '../../logging/logger.ts';
-import { ApprovalGate, type ApprovalGateNeeds } from './approval-gate.ts';
+import { ApprovalGate } from './approval-gate.ts';
 import { type ApprovalSurfaceOperation, approvalSurfaces, updateApprovalSurface } from './approval-surfaces.ts';
 import { followAppWindows } from './follow-windows.ts';
 import { suggestShellRule } from './shell-rule-suggestion.ts';
@@ -26,23 +26,17 @@ export interface ApprovalServices {
   approvalSurface?: 'unavailable';
 }
 
-interface Notifications extends Pick<NoticeContext, 'deliver'> {
-  fire: NonNullable<ApprovalGateNeeds['notify']>;
-}
-
 /** `isExec`: one prompt is run from a command line. */
 export async function startApprovals(context: BootstrapContext, isExec: boolean): Promise<ApprovalServices> {
-  const { mode, auditLogger, memoryManager } = context;
-  // It may come later than this stage.
-  const notifications = () => (context as { notificationService?: Partial<Notifications> }).notificationService;
+  const { mode, auditLogger, memoryManager, notificationService } = context;
   let policy = await loadMergedPolicy();
-  if (policy.adminReason) void tellOfInvalidPolicy(policy.adminReason, notifications()?.deliver);
+  if (policy.adminReason) void tellOfInvalidPolicy(policy.adminReason, notificationService);
 
   const approvalGate = new ApprovalGate({
     surfaces: approvalSurfaces,
     auditLogger,
     policy: () => policy,
-    notify: (notification) => notifications()?.fire?.(notification),
+    notify: (notification) => notificationService?.fire(notification),
     titleOf: (sessionId) => memoryManager?.sessions.getSessionListEntry(sessionId)?.title,
     suggestShellRule,
     isHomeRefused: () => qorHomeRefusalReason() !== undefined,
@@ -64,10 +58,10 @@ export async function startApprovals(context: BootstrapContext, isExec: boolean)
   };
 }
 
-async function tellOfInvalidPolicy(reason: string, deliver: NoticeContext['deliver'] | undefined): Promise<void> {
+async function tellOfInvalidPolicy(reason: string, notices: Pick<NoticeContext, 'deliver'> | undefined): Promise<void> {
   try {
     const title = t('be_policyStore.invalidAdminPolicy');
-    await deliver?.({ kind: 'system', title, body: reason, bypassFocusGate: true });
+    await notices?.deliver({ kind: 'system', title, body: reason, bypassFocusGate: true });
   } catch (error) {
     log.warn('the notice of an invalid policy was not shown: %s', errorMessageOf(error));
   }

@@ -52,12 +52,13 @@ export function followNotifications(events: Partial<NotificationEvents>, { histo
 function noticeOf({ id, createdAt, kind, title, body, sticky, contextRef }: NotificationRecord) {
   const notification = { kind, contextRef };
   if (hasCardOfItsOwn(notification) || typeof id !== 'string' || !id || !Number.isFinite(createdAt)) return undefined;
+  const mustBeRead = sticky === true; // it says what is wrong and what to do, and that at its end
   return {
     createdAt,
-    severity: kind === 'routine' ? 'success' : 'info',
-    message: `${shorten(title, 64)}: ${shorten(body, 80)}`,
+    severity: mustBeRead ? 'warning' : kind === 'routine' ? 'success' : 'info',
+    message: `${shorten(title, 64)}: ${mustBeRead ? body : shorten(body, 80)}`,
     ttlMs: 5000,
-    ...(sticky === true && { sticky }),
+    ...(mustBeRead && { sticky }),
     notification,
   } satisfies NoticeInput;
 }
