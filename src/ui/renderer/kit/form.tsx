@@ -4,7 +4,7 @@ import { cn } from './class-names.ts';
 import { Icon } from './icon.tsx';
 
 const box =
-  'w-full rounded-control border border-input bg-background text-ui disabled:cursor-not-allowed disabled:opacity-50';
+  'w-full rounded-control border border-input bg-background text-ui focus-visible:-outline-offset-1 disabled:cursor-not-allowed disabled:opacity-50';
 
 export function Label({ className, htmlFor, ...rest }: ComponentProps<'label'>) {
   return (

@@ -82,7 +82,7 @@ function ToastPresence({ drawn, leaving, onSettled }: ToastPresenceProps) {
         onDismiss={onToastDismiss}
         onOpen={onToastClick}
         onSuppress={onToastSuppress}
-        wrap={toast.severity === 'error'}
+        wrap={toast.severity === 'error' || toast.severity === 'warning'}
       />
     </div>
   );

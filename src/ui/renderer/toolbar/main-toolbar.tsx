@@ -4,6 +4,7 @@ import { updateViewNeedsUser } from '../../../marketplace/update-state.ts';
 import { useNarrowWidth } from '../hooks/element-size.ts';
 import { useI18n } from '../i18n-provider.tsx';
 import { Button } from '../kit/button.tsx';
+import { cn } from '../kit/class-names.ts';
 import { Icon } from '../kit/icon.tsx';
 import { Menu, MenuContent, MenuTrigger } from '../kit/menu.tsx';
 import { OverflowMenuContext } from '../kit/toolbar-button.tsx';
@@ -117,7 +118,10 @@ function StatusMenu({ count, children }: { count: number; children: ReactNode })
           data-testid="toolbar-status-overflow"
         >
           <Icon name="more" />
-          <span data-testid="toolbar-status-overflow-count" className="text-tiny text-muted-foreground tabular-nums">
+          <span
+            data-testid="toolbar-status-overflow-count"
+            className={cn('text-tiny text-muted-foreground tabular-nums', count === 0 && 'hidden')}
+          >
             {count}
           </span>
         </Button>

@@ -11,6 +11,8 @@ import { SlotViews } from '../shell/slot-views.tsx';
 import { useWindowService, WindowServicesContext } from '../shell/window-services.ts';
 import { chooseSettingsTab } from '../sidebar/places/settings-tab.ts';
 import { type Place, useViewHistory } from '../sidebar/places/view-history.ts';
+import { projectAt, useOpenProjects } from '../sidebar/projects/open-projects.ts';
+import { useProjectPreferences } from '../sidebar/projects/project-preferences.ts';
 import { viewPathSegments } from '../sidebar/places/view-path-segments.ts';
 import { useAppUpdate } from './app-update.ts';
 import { MainToolbar } from './main-toolbar.tsx';
@@ -61,7 +63,7 @@ function useViewNav(): ViewNav {
 
   const names = {
     t,
-    sessionProject: sessionProject?.projectName ? { projectName: sessionProject.projectName } : undefined,
+    sessionProject,
     pluginViewLabel: (viewKey: string) => {
       const view = views.find((entry) => pluginViewKeyFor(entry) === viewKey);
       return view && pluginViewLabel(view, locale);
@@ -85,10 +87,15 @@ function useViewNav(): ViewNav {
   };
 }
 
-/** The project of the conversation in the pane that is in use. */
-function useProjectInUse() {
+/** The project of the conversation in the pane that is in use, by the name that the sidebar gives it. */
+function useProjectInUse(): { projectName: string } | undefined {
   const chats = useWindowService('chatGroups');
   const { focusedId } = usePaneLayout();
+  const { projects } = useOpenProjects();
+  const { projectName } = useProjectPreferences();
   const subscribe = useCallback((listener: () => void) => chats.subscribe(focusedId, listener), [chats, focusedId]);
-  return useSyncExternalStore(subscribe, () => chats.read(focusedId)?.currentSessionProject);
+  const used = useSyncExternalStore(subscribe, () => chats.read(focusedId)?.currentSessionProject);
+  const listed = projectAt(projects, used?.projectRoot);
+  const name = listed ? projectName(listed) : used?.projectName;
+  return name ? { projectName: name } : undefined;
 }

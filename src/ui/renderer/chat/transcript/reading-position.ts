@@ -41,6 +41,7 @@ export class ReadingPosition {
     };
     viewport.addEventListener('scroll', this.#read, { passive: true });
     viewport.addEventListener('click', onToggle, { capture: true });
+    this.#anchor();
     this.settle();
     return () => {
       sizes.disconnect();
@@ -97,7 +98,13 @@ export class ReadingPosition {
     if (next.atEnd) next.hasNews = false;
     if (next.atEnd === this.#state.atEnd && next.hasNews === this.#state.hasNews) return;
     this.#state = next;
+    this.#anchor();
     this.#changed.fire();
+  }
+
+  /** The browser holds the text that is read in its place. At the end it would lead away from there again. */
+  #anchor(): void {
+    if (this.#viewport) this.#viewport.style.overflowAnchor = this.#state.atEnd ? 'none' : 'auto';
   }
 }
 

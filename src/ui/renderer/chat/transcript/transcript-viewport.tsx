@@ -23,7 +23,7 @@ export function TranscriptViewport({ children, position: given, className }: Tra
           ref={position.attach}
           tabIndex={-1}
           data-chat-scroll-viewport=""
-          className="min-h-0 flex-1 overflow-y-scroll overscroll-contain pl-(--scrollbar-size)"
+          className="min-h-0 flex-1 overflow-x-hidden overflow-y-scroll overscroll-contain pl-(--scrollbar-size)"
         >
           {/* The scroll bar has its like at the left, so that the column stands exactly over the composer. */}
           <div className="mx-auto w-[min(48rem,100%-2rem+2*var(--scrollbar-size))] py-4">{children}</div>

@@ -61,9 +61,12 @@ export function AuditSearchSection() {
                   <time className="w-32 shrink-0 text-meta text-muted-foreground tabular-nums">
                     {timeOf(entry, locale)}
                   </time>
-                  <span className="shrink-0 font-medium">{textOf(entry.type)}</span>
+                  <span className="shrink-0 font-medium">{textOf(entry.type ?? entry.decision)}</span>
                   <span className="min-w-0 truncate text-meta text-muted-foreground">
-                    {textOf(entry.toolName) || textOf(entry.input)}
+                    {[entry.toolName ?? entry.tool, entry.input ?? entry.output]
+                      .map(textOf)
+                      .filter(Boolean)
+                      .join(' · ')}
                   </span>
                 </summary>
                 <pre data-selectable className="max-h-64 overflow-auto bg-code-bg px-3 py-2 text-meta">
@@ -90,7 +93,8 @@ export function AuditSearchSection() {
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
-function timeOf({ timestamp }: Record<string, unknown>, locale: string): string {
-  const time = new Date(textOf(timestamp));
+/** Conversations and permissions keep records of their own, each with its own names. */
+function timeOf({ timestamp, ts }: Record<string, unknown>, locale: string): string {
+  const time = new Date(textOf(timestamp ?? ts));
   return Number.isNaN(time.getTime()) ? '' : time.toLocaleString(locale, { dateStyle: 'short', timeStyle: 'short' });
 }

@@ -49,7 +49,9 @@ function WeekSection() {
       {answer === 'failed' && <ErrorLine>{t('auditTab.statsFailed')}</ErrorLine>}
       {stats && (
         <div className="flex flex-wrap items-start gap-x-8 gap-y-3">
-          <Sparkline points={days.map(([, count]) => count)} label={t('auditTab.statsTitle', { days: DAYS })} />
+          {days.length > 1 && (
+            <Sparkline points={days.map(([, count]) => count)} label={t('auditTab.statsTitle', { days: DAYS })} />
+          )}
           <dl className="grid grid-cols-[auto_auto] gap-x-4 gap-y-1 text-meta">
             <dt>{t('auditTab.statsSensitive')}</dt>
             <dd className="text-right tabular-nums">{stats.sensitiveOps}</dd>

@@ -34,12 +34,14 @@ export function RecentlyDeniedPanel({ showEmpty = false, onRerun }: RecentlyDeni
             </time>
           </header>
           <p className="text-pretty">{reason}</p>
-          <pre
-            data-selectable
-            className="max-h-32 overflow-y-auto rounded-control bg-code-bg p-2 text-meta wrap-anywhere whitespace-pre-wrap"
-          >
-            {inputSummary}
-          </pre>
+          {inputSummary && (
+            <pre
+              data-selectable
+              className="max-h-32 overflow-y-auto rounded-control bg-code-bg p-2 text-meta wrap-anywhere whitespace-pre-wrap"
+            >
+              {inputSummary}
+            </pre>
+          )}
           <footer className="flex flex-wrap items-center gap-2">
             <Button
               size="sm"

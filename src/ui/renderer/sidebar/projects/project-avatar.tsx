@@ -19,7 +19,8 @@ export function ProjectAvatar({ project, name, size = 'sm' }: ProjectAvatarProps
       aria-hidden="true"
       className={cn(
         'inline-flex shrink-0 items-center justify-center rounded-code leading-none font-semibold',
-        plain ? 'bg-muted text-muted-foreground' : 'bg-foreground text-background',
+        'bg-muted',
+        plain ? 'text-muted-foreground' : 'text-foreground',
         sizes[size],
       )}
     >

@@ -1,13 +1,13 @@
 import { useI18n } from '../../../i18n-provider.tsx';
-import { Band } from './band.tsx';
 
+/** Said, not shown: the card below asks the question itself. */
 export function ApprovalWaitingBand({ pendingApprovals }: { pendingApprovals: readonly { toolName: string }[] }) {
   const { t } = useI18n();
   if (pendingApprovals.length === 0) return null;
   const tools = [...new Set(pendingApprovals.map(({ toolName }) => toolName))].join(', ');
   return (
-    <Band icon="shield" data-testid="approval-waiting-band" data-tool-names={tools}>
+    <p role="status" data-testid="approval-waiting-band" data-tool-names={tools} className="sr-only">
       {t('chatView.approvalWaitingBand', { tools })}
-    </Band>
+    </p>
   );
 }

@@ -9,7 +9,7 @@ interface EmptyChatProps {
 export function EmptyChat({ projectName, onChoose }: EmptyChatProps) {
   const { t } = useI18n();
   return (
-    <div className="flex flex-col gap-6 pt-[18cqh]">
+    <div className="flex flex-col gap-6 pt-[clamp(0px,100cqh-30rem,18cqh)]">
       <div>
         <h2 className="text-hero font-semibold text-balance">{t('chatView.emptyTitle')}</h2>
         <p className="mt-1 text-ui text-muted-foreground">

@@ -53,9 +53,15 @@ function sufficientPurpose(purpose: unknown): string | undefined {
 interface PermissionReviewStatusCardProps {
   entry: PermissionReviewEntry;
   variant?: 'standalone' | 'attached';
+  /** The call has ended: that it was asked about is a mark beside it, no longer news. */
+  isOver?: boolean;
 }
 
-export function PermissionReviewStatusCard({ entry, variant = 'standalone' }: PermissionReviewStatusCardProps) {
+export function PermissionReviewStatusCard({
+  entry,
+  variant = 'standalone',
+  isOver = false,
+}: PermissionReviewStatusCardProps) {
   const { t } = useI18n();
   const [icon, colour] = statusLook(entry);
   const text = permissionReviewStatusText(entry, t);
@@ -70,12 +76,12 @@ export function PermissionReviewStatusCard({ entry, variant = 'standalone' }: Pe
       <span
         {...marks}
         tabIndex={reason ? 0 : undefined}
-        title={reason}
+        title={isOver ? [text, reason].filter(Boolean).join('\n') : reason}
         aria-description={reason}
         className="inline-flex min-w-0 items-center gap-1 rounded-code text-meta text-muted-foreground"
       >
         <Icon name={icon} className={cn('size-3.5!', colour)} />
-        <span className="truncate @max-[26rem]:sr-only">{text}</span>
+        <span className={cn('truncate @max-[26rem]:sr-only', isOver && 'sr-only')}>{text}</span>
       </span>
     );
   }

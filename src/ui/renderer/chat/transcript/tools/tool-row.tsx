@@ -35,7 +35,9 @@ export const ToolRow = memo(function ToolRow({ tool, sessionId, review, sandbox 
   const justFinished = useJustFinished(tool);
   const edit = useMemo(() => fileEditFromTool(tool), [tool]);
   const write = sessionId && status === 'done' ? keptWriteOf(name, input, result) : undefined;
-  const reviewCard = review && <PermissionReviewStatusCard entry={review} variant="attached" />;
+  const reviewCard = review && (
+    <PermissionReviewStatusCard entry={review} variant="attached" isOver={status !== 'running'} />
+  );
 
   if (sessionId && status !== 'running' && isCompactedResult(result)) {
     const toolName = toolDisplayName(name, input, t);
