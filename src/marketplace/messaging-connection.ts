@@ -7,7 +7,7 @@ import { parseTrustMetadata, type TrustMetadata } from './provider-preset.ts';
 // A messenger through which its user can reach the host, as a package declares it.
 
 /** How the messenger's account is tied to its owner. */
-export const PAIRING_MODES = ['owner-code', 'link', 'none'] as const;
+const PAIRING_MODES = ['owner-code', 'link', 'none'] as const;
 export type PairingMode = (typeof PAIRING_MODES)[number];
 
 export interface ConnectionCredential {

@@ -1,5 +1,5 @@
 // Requests that reach the host from outside the app windows.
-export const EXTERNAL_ORIGINS = ['local-api', 'cli', 'plugin-frame'] as const;
+const EXTERNAL_ORIGINS = ['local-api', 'cli', 'plugin-frame'] as const;
 export type ExternalOrigin = (typeof EXTERNAL_ORIGINS)[number];
 
 export function isExternalOrigin(value: unknown): value is ExternalOrigin {

@@ -15,7 +15,7 @@ const DENIED = words(`
   desktop appimage run sh deb rpm flatpakref snap`);
 
 /** Windows drops dots and blanks from the end of a name. */
-export const fileExtension = (path: string): string => /\.([^./\\]+?)[. ]*$/.exec(path)?.[1]?.toLowerCase() ?? '';
+const fileExtension = (path: string): string => /\.([^./\\]+?)[. ]*$/.exec(path)?.[1]?.toLowerCase() ?? '';
 
 export const isOpenableFile = (path: string): boolean => OPENABLE.has(fileExtension(path));
 export const isDeniedFile = (path: string): boolean => DENIED.has(fileExtension(path));

@@ -1,7 +1,7 @@
 // The system prompt lets the model add two marks to an answer: a title for the conversation, and the hint that this is
 // a good moment to compact it. Both are meant for the host, so nobody gets to read them.
-export const CHECKPOINT_MARKER = '[[checkpoint]]';
-export const TITLE_DIRECTIVE = /\[\[title:([^[\]\n]*)\]\]/gi;
+const CHECKPOINT_MARKER = '[[checkpoint]]';
+const TITLE_DIRECTIVE = /\[\[title:([^[\]\n]*)\]\]/gi;
 
 const MIN_TITLE_CHARS = 10;
 const MAX_TITLE_CHARS = 20;

@@ -8,16 +8,16 @@ export type PermissionMode = (typeof PERMISSION_MODES)[number];
 export const DEFAULT_PERMISSION_MODE: PermissionMode = 'strict';
 
 /** What belongs to the user and not to the agent: their own browser tabs and their terminal. */
-export const USER_OWNED_SURFACES = ['browser', 'host-terminal'] as const;
+const USER_OWNED_SURFACES = ['browser', 'host-terminal'] as const;
 export type UserOwnedSurface = (typeof USER_OWNED_SURFACES)[number];
 
-export const USER_OWNED_SURFACE_CHOICES = ['allow', 'auto', 'ask'] as const;
+const USER_OWNED_SURFACE_CHOICES = ['allow', 'auto', 'ask'] as const;
 export type UserOwnedSurfaceChoice = (typeof USER_OWNED_SURFACE_CHOICES)[number];
 
-export const BROWSER_SITE_CHOICES = ['this-site', 'any-site'] as const;
+const BROWSER_SITE_CHOICES = ['this-site', 'any-site'] as const;
 export type BrowserSiteChoice = (typeof BROWSER_SITE_CHOICES)[number];
 
-export const SHELL_RULE_SAVE_SCOPES = ['session', 'project', 'always'] as const;
+const SHELL_RULE_SAVE_SCOPES = ['session', 'project', 'always'] as const;
 export type ShellRuleSaveScope = (typeof SHELL_RULE_SAVE_SCOPES)[number];
 
 const SESSION_ONLY_APPROVAL_MEMORY_SCOPES = ['browser-origin', 'browser-agent-tabs', 'terminal-command'];

@@ -1,6 +1,6 @@
 // The documents that the application can draw by itself: tables cell by cell, paged ones page by page.
-export const TABLE_FORMATS = ['csv', 'tsv', 'xlsx', 'xls', 'ods'] as const;
-export const PAGE_FORMATS = ['pptx', 'pdf', 'docx', 'odt', 'hwp', 'hwpx'] as const;
+const TABLE_FORMATS = ['csv', 'tsv', 'xlsx', 'xls', 'ods'] as const;
+const PAGE_FORMATS = ['pptx', 'pdf', 'docx', 'odt', 'hwp', 'hwpx'] as const;
 export type TableFormat = (typeof TABLE_FORMATS)[number];
 export type PageFormat = (typeof PAGE_FORMATS)[number];
 

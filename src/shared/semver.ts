@@ -1,6 +1,3 @@
-/** Three numbers at the start of a text. */
-export const VERSION_PREFIX_PATTERN = /^\d+\.\d+\.\d+/;
-
 const NUMBER = '(0|[1-9]\\d*)';
 const CORE = `${NUMBER}\\.${NUMBER}\\.${NUMBER}`;
 const PRERELEASE = '(?:0|[1-9]\\d*|\\d*[a-zA-Z-][0-9a-zA-Z-]*)';

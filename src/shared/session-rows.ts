@@ -2,7 +2,7 @@ import type { CompactionCheckpointMeta } from './chat-message.ts';
 
 // What is kept about a conversation besides its messages, and how lists of conversations show it.
 
-export const SESSION_KINDS = ['main', 'routine', 'subagent'] as const;
+const SESSION_KINDS = ['main', 'routine', 'subagent'] as const;
 export type SessionKind = (typeof SESSION_KINDS)[number];
 
 export const isSessionKind = (value: unknown): value is SessionKind => SESSION_KINDS.some((kind) => kind === value);
@@ -11,7 +11,7 @@ export const isSessionKind = (value: unknown): value is SessionKind => SESSION_K
 export const SESSION_STORE_NAMES = ['main', 'side-chat', 'subagent'] as const;
 export type SessionStoreName = (typeof SESSION_STORE_NAMES)[number];
 
-export const A2A_TASK_STATES = [
+const A2A_TASK_STATES = [
   'TASK_STATE_SUBMITTED',
   'TASK_STATE_WORKING',
   'TASK_STATE_INPUT_REQUIRED',

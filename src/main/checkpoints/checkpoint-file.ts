@@ -17,7 +17,7 @@ export interface CheckpointFile {
   readonly mode: number;
 }
 
-export const MISSING_FILE: CheckpointFile = Object.freeze({ bytes: null, mode: 0o600 });
+const MISSING_FILE: CheckpointFile = Object.freeze({ bytes: null, mode: 0o600 });
 
 export const checkpointContentHash = (bytes: Uint8Array | null): string | null =>
   bytes === null ? null : sha256Hex(bytes);

@@ -21,7 +21,7 @@ export const LEDGER_NAME = 'ledger.json';
 /** The file is there and is not one that this host wrote. */
 export class CheckpointStorageError extends Error {}
 
-export function isOwnStorageFile(status: BigIntStats): boolean {
+function isOwnStorageFile(status: BigIntStats): boolean {
   if (!isLoneRegularFile(status)) return false;
   if (process.platform === 'win32') return true;
   return Number(status.uid) === process.getuid?.() && (Number(status.mode) & 0o777) === OWNER_ONLY_FILE;

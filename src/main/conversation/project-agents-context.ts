@@ -8,7 +8,7 @@ import type { Turn } from './turn/turn-state.ts';
 // A folder may hold instructions of its own. They join the first file that is read there, so that only the parts of a
 // project that the agent works in take room in the conversation.
 const FENCE = 'qor-project-agents-context';
-export const INSTRUCTION_BYTES_PER_TURN = 64 * 1024;
+const INSTRUCTION_BYTES_PER_TURN = 64 * 1024;
 
 export interface AttachedInstructions {
   text: string;

@@ -10,7 +10,7 @@ export type TrustStoreLookups = { readonly [P in NodeJS.Platform]?: (options: Co
 
 const systemStore = () => [...new Set(getCACertificates('system'))]; // a store may list one certificate twice
 
-export const trustStoreLookups: TrustStoreLookups = { linux: systemStore, darwin: systemStore, win32: systemStore };
+const trustStoreLookups: TrustStoreLookups = { linux: systemStore, darwin: systemStore, win32: systemStore };
 
 export function lookupTrustStoreCertificates(
   options: CorporateCaOptions,

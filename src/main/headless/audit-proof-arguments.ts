@@ -4,8 +4,8 @@ import { USER_DATA_DIR } from './user-data-dir.ts';
 // Two offline modes for whoever has to show that the audit of a home is whole. Each is used alone, with a challenge that
 // the report repeats, so that an old report cannot pass for a new one.
 
-export const VERIFY_PERMISSION_AUDIT = '--verify-permission-audit';
-export const CREATE_PERMISSION_AUDIT_SELF_TEST = '--create-permission-audit-self-test';
+const VERIFY_PERMISSION_AUDIT = '--verify-permission-audit';
+const CREATE_PERMISSION_AUDIT_SELF_TEST = '--create-permission-audit-self-test';
 
 export const isProofChallenge = (text: string): boolean => SHA256_HEX_PATTERN.test(text);
 

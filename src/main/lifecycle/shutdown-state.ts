@@ -38,7 +38,6 @@ let graceful: 'idle' | 'pending' | 'ended' = 'idle';
 // Aborted with the reason as soon as a shutdown begins: whoever still starts work tests or follows it.
 export const appShutdownSignal = (): AbortSignal => begun.signal;
 export const isShuttingDown = (): boolean => begun.signal.aborted;
-export const isShutdownPending = (): boolean => graceful === 'pending';
 export const isShutdownEnded = (): boolean => graceful === 'ended';
 
 export function beginShuttingDown(reason: string): void {

@@ -27,7 +27,7 @@ export const logDay = (at: number = Date.now()): string => new Date(at).toISOStr
 
 export const logFileName = (day: string, sequence: number): string => `qor-${day}.${sequence}.log`;
 
-export function parseLogFileName(name: string): LogFile | undefined {
+function parseLogFileName(name: string): LogFile | undefined {
   const [, day, sequence] = /^qor-(\d{4}-\d{2}-\d{2})\.(\d{1,6})\.log$/.exec(name) ?? [];
   return day && sequence ? { name, day, sequence: Number(sequence) } : undefined;
 }

@@ -8,7 +8,7 @@ import { isSensitiveText } from './sensitive-text.ts';
 // A model says whether something that the user wrote is worth keeping, and in which words. Its answer is used whole or not
 // at all.
 
-export const CAPTURE_KINDS = ['preference', 'fact', 'decision', 'procedure'] as const satisfies readonly MemoryKind[];
+const CAPTURE_KINDS = ['preference', 'fact', 'decision', 'procedure'] as const satisfies readonly MemoryKind[];
 
 export const CAPTURE_SYSTEM_PROMPT = 'Return exactly the requested JSON object and nothing else.';
 

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { type HomeDocument, homeDocument } from '../home/documents/home-document.ts';
 import { AGENTS_CUSTOM_DOC_NAME, AGENTS_DOC_NAME } from '../home/qor-home.ts';
 
-export const USER_PREFERENCES_NAME = 'user-preferences.md';
+const USER_PREFERENCES_NAME = 'user-preferences.md';
 
 export type ContextDocumentName = 'agentsMd' | 'agentsCustomMd' | 'userPreferences';
 

@@ -9,7 +9,7 @@ import type { MemoryEntry, MemoryMetadata, MemoryMetadataScope, MemoryReadScope 
 import { entryOf, type ParsedNote, parseMemoryNote } from './note-format.ts';
 import { isSameScope, MEMORY_LIMITS } from './note-rules.ts';
 
-export const MEMORY_INDEX_NAME = 'MEMORY.md';
+const MEMORY_INDEX_NAME = 'MEMORY.md';
 
 export interface NoteFile {
   filename: string;

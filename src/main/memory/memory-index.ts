@@ -14,7 +14,7 @@ const PLACEHOLDERS = {
 type UserSection = keyof typeof PLACEHOLDERS;
 const SUMMARY_CHARS = 140;
 
-export const freshMemoryIndex = (): string => ensureMemoryIndexSections('');
+const freshMemoryIndex = (): string => ensureMemoryIndexSections('');
 
 /** A file that was only just made, to be locked, is as good as none. */
 export const memoryIndexOrFresh = (text: string): string => (text.trim() === '' ? freshMemoryIndex() : text);

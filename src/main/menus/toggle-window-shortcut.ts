@@ -28,7 +28,7 @@ export interface GlobalShortcutPort {
 }
 
 /** The browser that shows the windows holds no key outside of them, so none is taken, and the user is told. */
-export const desktopShortcutPort: GlobalShortcutPort = {
+const desktopShortcutPort: GlobalShortcutPort = {
   register: () => false,
   unregister: () => {},
   onToggle() {

@@ -15,7 +15,7 @@ export interface SubscriptionImageAttachment {
   readonly mimeType: string;
 }
 
-export const DEFAULT_SUBSCRIPTION_ATTACHMENT_LIMITS: SubscriptionAttachmentLimits = Object.freeze({
+const DEFAULT_SUBSCRIPTION_ATTACHMENT_LIMITS: SubscriptionAttachmentLimits = Object.freeze({
   maxCount: 5,
   maxBytesPerImage: 10 * 1024 * 1024,
   maxTotalBytes: 20 * 1024 * 1024,

@@ -42,7 +42,7 @@ const isOneOf = (words: readonly string[], value: unknown) => words.some((word) 
 /** A judge in the shadow is written down, and changes nothing. */
 const appliedJudge = (judge: JudgeEvidence) => (judge.judged && judge.applied ? judge : undefined);
 
-export const isSuccessfulReview = (outcome: ReviewerOutcome): boolean =>
+const isSuccessfulReview = (outcome: ReviewerOutcome): boolean =>
   outcome === 'fresh' || outcome === 'cache' || outcome === 'host-determined';
 
 export interface JudgeRun {

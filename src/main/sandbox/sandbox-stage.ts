@@ -108,7 +108,7 @@ async function start(context: BootstrapContext): Promise<void> {
 }
 
 /** `byExtension`: the hosts that the manifests of installed extensions name. */
-export function refreshWorkerEgress(
+function refreshWorkerEgress(
   settings: Pick<SettingsService, 'get'>,
   byExtension: ReadonlyMap<string, readonly string[]> = workerEgressExtensions(),
 ): void {

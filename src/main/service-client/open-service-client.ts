@@ -7,7 +7,7 @@ import { ServiceClient } from './service-client.ts';
 import { readServicePolicyBase } from './service-policy.ts';
 
 /** The origin of the makers' service. Empty: there is none yet. */
-export const SERVICE_BASE = '';
+const SERVICE_BASE = '';
 
 /** Nothing when neither the makers nor whoever administers this machine run a service. */
 export async function openServiceClient({

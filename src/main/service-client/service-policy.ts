@@ -5,7 +5,7 @@ import { parseStrictJsonText } from '../../shared/strict-json.ts';
 import { ServiceClientError, validateServiceOrigin } from './service-origin.ts';
 
 /** What whoever administers the machine decides for all of its users. Only they can write it. */
-export function systemPolicyFile(platform: NodeJS.Platform = process.platform): string {
+function systemPolicyFile(platform: NodeJS.Platform = process.platform): string {
   if (platform === 'darwin') return '/Library/Application Support/Qor/policy.json';
   return platform === 'win32' ? 'C:\\ProgramData\\Qor\\policy.json' : '/etc/qor/policy.json';
 }

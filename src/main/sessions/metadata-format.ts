@@ -17,11 +17,11 @@ import { isSafeSessionId } from './session-folders.ts';
 // The metadata of a session as its file may hold them. What does not fit is dropped field by field, so that an old or a
 // damaged record still says what it can.
 
-export const PROJECT_ROOT_CHARS = 4_096;
-export const NAME_CHARS = 200;
-export const TITLE_CHARS = 200;
+const PROJECT_ROOT_CHARS = 4_096;
+const NAME_CHARS = 200;
+const TITLE_CHARS = 200;
 /** Longer than any summary that a compaction writes: a reopened conversation must not lose the end of it. */
-export const PREAMBLE_CHARS = 400_000;
+const PREAMBLE_CHARS = 400_000;
 
 type Reader<T> = (value: unknown) => T | undefined;
 

@@ -37,7 +37,7 @@ export interface SessionSearchHit {
   sessionKind: SessionKind;
 }
 
-export const SEARCH_RESULT_LIMIT = 50;
+const SEARCH_RESULT_LIMIT = 50;
 const SHORTEST_QUERY = 2;
 /** The tokenizer cuts text into pieces of three characters and finds nothing shorter. */
 const TRIGRAM = 3;

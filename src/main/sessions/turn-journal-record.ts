@@ -16,7 +16,7 @@ export interface TurnJournalRecord {
   partial?: TurnPartial;
 }
 
-export const PARTIAL_CONTENT_CHARS = 400_000;
+const PARTIAL_CONTENT_CHARS = 400_000;
 const MESSAGE_ID_CHARS = 256;
 
 export function parseTurnJournalRecord(text: string): TurnJournalRecord | null {

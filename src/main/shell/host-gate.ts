@@ -12,7 +12,7 @@ import { type ConsumedShellPermit, runUnderShellPermit } from './permit.ts';
 // Between the approval of a command and its first step somebody could put another folder in place of the one that was
 // approved. So the shell first shows where it really is, and starts the command only when the host says so.
 
-export const HOST_GATE_DESCRIPTOR = 3;
+const HOST_GATE_DESCRIPTOR = 3;
 export const GATE_REFUSAL =
   'the folder, the rules or the person in charge changed after the command was allowed, so it did not run';
 

@@ -34,7 +34,7 @@ export interface InvocationProxy {
   close(): Promise<void>;
 }
 
-export const DEFAULT_SHARED_PORT_RANGE = [60_080, 60_089] as const;
+const DEFAULT_SHARED_PORT_RANGE = [60_080, 60_089] as const;
 
 const MAX_HEAD_BYTES = 64 * 1024;
 const BIND_ATTEMPTS = 8;

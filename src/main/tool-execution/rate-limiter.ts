@@ -2,7 +2,7 @@ import type { ToolSource, TrustLevel } from './contracts.ts';
 
 const MINUTE_MS = 60_000;
 
-export const CALLS_PER_MINUTE: Readonly<Record<TrustLevel, number>> = { high: Infinity, medium: 60, low: 20 };
+const CALLS_PER_MINUTE: Readonly<Record<TrustLevel, number>> = { high: Infinity, medium: 60, low: 20 };
 
 /** The host's own tools are trusted; those that others provide are kept from running away. */
 export const trustLevelOf = (source: ToolSource): TrustLevel => (source === 'builtin' ? 'high' : 'medium');

@@ -19,7 +19,7 @@ export interface WriteDiffSidecar {
 const SAFE_ID = /^[A-Za-z0-9_-](?:[A-Za-z0-9_.-]{0,198}[A-Za-z0-9_-])?$/;
 
 /** Ids become names of a folder and a file. */
-export const isSafeDiffId = (id: string): boolean => SAFE_ID.test(id);
+const isSafeDiffId = (id: string): boolean => SAFE_ID.test(id);
 
 const cacheFolder = () => join(qorHome(), 'diff-cache');
 const sidecarPath = (sessionId: string, toolUseId: string) => join(cacheFolder(), sessionId, `${toolUseId}.json`);

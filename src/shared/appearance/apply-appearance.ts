@@ -37,7 +37,7 @@ const GENERIC_FAMILIES = new Set([
   'fangsong',
 ]);
 
-export function systemPrefersDark(document: ThemedDocument): boolean {
+function systemPrefersDark(document: ThemedDocument): boolean {
   return document.defaultView?.matchMedia?.('(prefers-color-scheme: dark)').matches ?? false;
 }
 

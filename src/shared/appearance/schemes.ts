@@ -1,7 +1,7 @@
 import type { SchemeId } from '../appearance.ts';
 
 // The twelve terminal palettes that everything on screen is derived from.
-export const TERMINAL_COLORS = [
+const TERMINAL_COLORS = [
   'background',
   'foreground',
   'cursor',

@@ -17,7 +17,7 @@ export interface ToolCallSupport {
   catalogEntry?: string;
 }
 
-export const REASONING_CONTROLS = ['reasoning', 'reasoning_effort', 'include_reasoning'] as const;
+const REASONING_CONTROLS = ['reasoning', 'reasoning_effort', 'include_reasoning'] as const;
 export type ReasoningControl = (typeof REASONING_CONTROLS)[number];
 
 export interface ReasoningSupport {

@@ -1,7 +1,7 @@
 // A provider from the marketplace: an OpenAI-compatible endpoint with a name, models and a key of its own.
 
 /** Where a preset's models come from: asked of its endpoint, or fixed by the package or by the user. */
-export const MODEL_DISCOVERY_POLICIES = ['endpoint', 'static', 'manual'] as const;
+const MODEL_DISCOVERY_POLICIES = ['endpoint', 'static', 'manual'] as const;
 export type ModelDiscoveryPolicy = (typeof MODEL_DISCOVERY_POLICIES)[number];
 
 export interface InstalledProviderPreset {

@@ -7,7 +7,7 @@ import { isFlag, oneOf, type Warn } from './keep-valid.ts';
 // finds them.
 
 /** From least to most intrusive. */
-export const ALERT_VISIBILITIES = ['silent', 'summary-only', 'user-visible'] as const;
+const ALERT_VISIBILITIES = ['silent', 'summary-only', 'user-visible'] as const;
 export type AlertVisibility = (typeof ALERT_VISIBILITIES)[number];
 export const isAlertVisibility = oneOf(ALERT_VISIBILITIES);
 
@@ -40,7 +40,7 @@ export const OFF_AND_UNSEEN_ALERT_ENTRY: Readonly<AlertKindSettings> = Object.fr
 });
 
 /** "--" separates plugin and kind in the names of alert cards. */
-export const isAlertKindId = (value: unknown): value is string =>
+const isAlertKindId = (value: unknown): value is string =>
   typeof value === 'string' && /^[a-z][a-z0-9-]{0,30}[a-z0-9]$/.test(value) && !value.includes('--');
 
 export function isAlertKindKey(value: unknown): value is string {

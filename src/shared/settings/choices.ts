@@ -38,7 +38,7 @@ export const DEFAULT_DOCUMENTS: Readonly<DocumentSettings> = Object.freeze({ ope
 export const normalizeDocuments = (stored: unknown) =>
   keepValid<DocumentSettings>(DEFAULT_DOCUMENTS, stored, { openMode: isDocumentOpenMode });
 
-export const WORK_BOARD_TOOL_APPROVAL_SURFACES = ['chat', 'dialog'] as const;
+const WORK_BOARD_TOOL_APPROVAL_SURFACES = ['chat', 'dialog'] as const;
 export const isWorkBoardToolApprovalSurface = oneOf(WORK_BOARD_TOOL_APPROVAL_SURFACES);
 export interface WorkBoardSettings {
   toolApprovalSurface: (typeof WORK_BOARD_TOOL_APPROVAL_SURFACES)[number];

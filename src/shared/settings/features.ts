@@ -17,7 +17,7 @@ export interface FeatureFlags {
   shellEgressAsk: boolean;
 }
 
-export const FEATURE_FLAGS = [
+const FEATURE_FLAGS = [
   'idlePreferenceRefresh',
   'idleMemoryConsolidation',
   'subAgentAutonomousWake',

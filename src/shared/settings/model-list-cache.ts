@@ -12,8 +12,8 @@ import { isPositiveSafeInteger } from '../safe-integer.ts';
 
 // Model lists come from servers and stay in the settings file for months, so they are bounded in every direction.
 
-export const MAX_CACHED_MODEL_LISTS = 48;
-export const MAX_MODELS_PER_LIST = 2000;
+const MAX_CACHED_MODEL_LISTS = 48;
+const MAX_MODELS_PER_LIST = 2000;
 const MAX_TEXT = 512;
 const MAX_DESCRIPTION = 4096;
 const MAX_TEXTS = 64;

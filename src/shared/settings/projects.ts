@@ -15,7 +15,7 @@ export interface LastView {
 }
 
 export const MAX_RECENT_PROJECT_ROOTS = 10;
-export const MAX_PROJECT_LABEL_LENGTH = 200;
+const MAX_PROJECT_LABEL_LENGTH = 200;
 const MAX_PROJECT_ROOTS = 500;
 const MAX_LAST_VIEWS = 100;
 

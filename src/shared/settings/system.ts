@@ -36,7 +36,7 @@ export const CLOSE_BEHAVIORS = ['hide-to-tray', 'quit'] as const;
 export type CloseBehavior = (typeof CLOSE_BEHAVIORS)[number];
 export const isCloseBehavior = oneOf(CLOSE_BEHAVIORS);
 
-export const SIDEBAR_STATES = ['open', 'collapsed'] as const;
+const SIDEBAR_STATES = ['open', 'collapsed'] as const;
 export type SidebarState = (typeof SIDEBAR_STATES)[number];
 
 export const isActiveViewKey = (value: unknown): value is string => typeof value === 'string' && isViewKey(value);

@@ -60,7 +60,7 @@ const CODE_NAMES = new Map([
   ['Slash', '/'],
 ]);
 
-export function keyNameOf({ key, code }: Pick<KeyPress, 'key' | 'code'>): string | null {
+function keyNameOf({ key, code }: Pick<KeyPress, 'key' | 'code'>): string | null {
   if (/^\d$/.test(key) && code === `Numpad${key}`) return `num${key}`;
   const named = KEYPAD.get(code + key) ?? KEY_NAMES.get(key);
   if (named) return named;

@@ -24,7 +24,7 @@ import { requestSummary, summaryRoom, type SummaryTask } from './summary-request
 
 const log = createLogger('compaction');
 
-export const DEFAULT_PRESERVED_TURNS = 2;
+const DEFAULT_PRESERVED_TURNS = 2;
 
 /** Above this share of the route's budget the next request would ask for a compaction again. */
 const CROWDED_SHARE = 0.8;

@@ -11,7 +11,7 @@ export interface StoredChild extends SessionMetadata {
 
 /** A child that never finds an end must not go on for ever on its parent's money. */
 export const MAX_BUDGET_RESUMES = 5;
-export const MAX_QUESTION_ANSWERS = 20;
+const MAX_QUESTION_ANSWERS = 20;
 
 const METADATA_SUFFIX = '.meta.json';
 

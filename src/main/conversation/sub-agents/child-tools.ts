@@ -13,7 +13,7 @@ declare module '../tool-ports.ts' {
   }
 }
 
-export const AGENT_SEND = 'agent_send';
+const AGENT_SEND = 'agent_send';
 const READ_TOOL_RESULT = 'read_tool_result_chunk';
 
 /**

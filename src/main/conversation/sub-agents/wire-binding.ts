@@ -19,7 +19,7 @@ const HANDLER_ID = /^[a-z][a-z0-9-]{0,127}$/;
 const INTERNAL_ORIGIN = 'a2a-wire-';
 const INVALID_HANDLER = 'invalid-handler';
 
-export const isA2AHandlerId = (value: unknown): value is string => typeof value === 'string' && HANDLER_ID.test(value);
+const isA2AHandlerId = (value: unknown): value is string => typeof value === 'string' && HANDLER_ID.test(value);
 
 /** Stands for the peer where other children name the conversation that started them. */
 export const internalOriginOf = (handlerId: unknown): string =>

@@ -5,9 +5,9 @@ import type { ToolCatalogEntry, ToolUse, ToolUseResult } from '../contracts.ts';
 const log = createLogger('conversation');
 
 export const TOOL_SEARCHES_PER_TURN = 10;
-export const TOOL_SEARCHES_PER_SESSION = 100;
+const TOOL_SEARCHES_PER_SESSION = 100;
 /** Two syllables are a whole word in some languages. */
-export const MIN_SEARCH_TOKEN_LENGTH = 2;
+const MIN_SEARCH_TOKEN_LENGTH = 2;
 const MATCHES_PROMOTED = 8;
 
 type NamedTool = Pick<ToolCatalogEntry, 'name' | 'description'>;
@@ -91,7 +91,7 @@ function answerQuery(
   return { content: t('be_toolSearch.toolsPromoted', values), isError: false };
 }
 
-export function searchTokens(query: string): string[] {
+function searchTokens(query: string): string[] {
   return query
     .toLowerCase()
     .split(/[^\p{L}\p{N}]+/u)

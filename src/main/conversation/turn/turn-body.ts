@@ -22,7 +22,7 @@ import { TurnUsage } from './turn-usage.ts';
 const log = createLogger('conversation');
 
 /** The turn came to no answer. Its callbacks have heard why; whoever has none reads it here. */
-export class TurnFailedError extends CodedError {}
+class TurnFailedError extends CodedError {}
 
 export function runTurnBody(
   loop: ConversationLoop,
@@ -68,7 +68,7 @@ export function runTurnBody(
 const interruptedBeforeStart: TurnResult = { text: '', toolCalls: [], route: 'general', stopReason: 'interrupted' };
 
 /** What other agents and the host itself send is text, whatever it begins with. */
-export function slashCommandOf(
+function slashCommandOf(
   input: string,
   inputOrigin: TurnInputOrigin | undefined,
 ): { name: string; args: string } | undefined {

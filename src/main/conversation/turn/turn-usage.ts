@@ -9,7 +9,7 @@ import type { ConversationLoop } from '../conversation-loop.ts';
 
 const ADDED_COUNTS = ['inputTokens', 'outputTokens', 'cacheReadTokens', 'cacheWriteTokens', 'reasoningTokens'] as const;
 
-export function addUsage(total: TokenUsage, more: TokenUsage): TokenUsage {
+function addUsage(total: TokenUsage, more: TokenUsage): TokenUsage {
   const sum = { ...total };
   for (const count of ADDED_COUNTS) {
     if (more[count] !== undefined) sum[count] = (total[count] ?? 0) + more[count];

@@ -12,7 +12,7 @@ export interface UpgradeMarker {
 }
 
 /** Folders whose documents come with the application; the home itself has the agents document alone. */
-export const DOCUMENT_FOLDERS = ['agents', 'skills', 'prompts'] as const;
+const DOCUMENT_FOLDERS = ['agents', 'skills', 'prompts'] as const;
 
 const MARKER = /\.new(?:\.\d{4}-\d\d-\d\dT[\d-]+Z)?$/;
 

@@ -23,7 +23,7 @@ export const CONFIG_TRUST_FILES = {
 } as const;
 
 /** Folders whose children, a file or a whole folder each, are trusted as one. */
-export const CONFIG_TRUST_ENTRY_FOLDERS = ['agents', 'skills'] as const;
+const CONFIG_TRUST_ENTRY_FOLDERS = ['agents', 'skills'] as const;
 
 export type ConfigTrustPlace =
   | { readonly kind: 'file' | 'entry'; readonly key: string; readonly segments: readonly string[] }

@@ -52,7 +52,7 @@ export function parseConfigTrustManifest(text: string): ConfigTrustManifest | un
 const isDigestOrMissing = (value: unknown): value is string | undefined =>
   value === undefined || (typeof value === 'string' && SHA256_HEX_PATTERN.test(value));
 
-export function serializeConfigTrustManifest({ state, oneByOne, entries }: ConfigTrustManifest): string {
+function serializeConfigTrustManifest({ state, oneByOne, entries }: ConfigTrustManifest): string {
   const sorted = Object.fromEntries([...entries].toSorted(([a], [b]) => (a < b ? -1 : 1)));
   return `${JSON.stringify({ version: 1, state, ...(oneByOne && { oneByOne }), entries: sorted }, null, 2)}\n`;
 }

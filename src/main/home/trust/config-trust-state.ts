@@ -87,8 +87,7 @@ function readOrUnreadable(home: string, { kind, name }: Pick<ConfigTrustItem, 'k
   }
 }
 
-export const isContent = (result: ContentResult): result is ConfigContent =>
-  result.kind === 'file' || result.kind === 'tree';
+const isContent = (result: ContentResult): result is ConfigContent => result.kind === 'file' || result.kind === 'tree';
 
 export const digestOfContent = (kind: 'file' | 'entry', content: ConfigContent): string =>
   digestOf(kind, content.kind === 'tree' ? content.files : content.bytes);

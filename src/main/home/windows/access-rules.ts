@@ -18,7 +18,7 @@ export interface WindowsAccessRule {
 export const SYSTEM_SID = 'S-1-5-18';
 export const ADMINISTRATORS_SID = 'S-1-5-32-544';
 
-export const FULL_CONTROL = 2_032_127;
+const FULL_CONTROL = 2_032_127;
 /** Read, execute and wait: what others may hold on the home itself, so that they can pass through. */
 export const READ_ONLY_RIGHTS = 1_179_817;
 

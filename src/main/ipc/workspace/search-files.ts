@@ -48,7 +48,7 @@ export class FileSearch {
 }
 
 /** Lower is better. A name counts more than the folders around it, and letters in a row more than scattered ones. */
-export function scorePath(path: string, query: string): number | undefined {
+function scorePath(path: string, query: string): number | undefined {
   if (query === '') return 0;
   const name = path.slice(path.lastIndexOf('/') + 1);
   if (name === query) return 0;

@@ -11,7 +11,7 @@ import { readModelCatalogFile } from './read-catalog-file.ts';
 // Downloaded catalogues, each in a file named by its hash, and a pointer to the one in force. The pointer is
 // written last, so it never names a document that is not there whole.
 
-export const CATALOG_FILE_CAP = 16_777_216;
+const CATALOG_FILE_CAP = 16_777_216;
 
 const POINTER_CAP = 65_536;
 const KEPT_DOCUMENTS = 5;

@@ -1,4 +1,4 @@
-export const DOWNLOAD_CAP = 16_777_216;
+const DOWNLOAD_CAP = 16_777_216;
 
 /** The bytes of a download; what a server says about their number is believed only when it is too many. */
 export async function readCappedCatalogBody(response: Response, signal: AbortSignal): Promise<Buffer> {

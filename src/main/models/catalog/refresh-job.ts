@@ -9,7 +9,7 @@ import { readDeploymentPolicy, resolveCatalogRefreshDecision } from './refresh-p
 // Looks for newer model data while Qor runs.
 
 /** Where model data is published. Empty: nowhere yet, and nothing is asked. */
-export const MODEL_CATALOG_URL = '';
+const MODEL_CATALOG_URL = '';
 
 const CHECK_PERIOD_MS = 6 * 60 * 60 * 1000;
 

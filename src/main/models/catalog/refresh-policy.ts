@@ -10,7 +10,7 @@ export interface DeploymentPolicy {
   modelCatalogRefresh?: 'off';
 }
 
-export const deploymentPolicyFile = (): string => join(qorHome(), 'deployment-policy.json');
+const deploymentPolicyFile = (): string => join(qorHome(), 'deployment-policy.json');
 
 /** A policy that is there but cannot be read forbids: it may have been written to do so. */
 export async function readDeploymentPolicy(path = deploymentPolicyFile()): Promise<DeploymentPolicy> {

@@ -2,7 +2,7 @@ import { resolve } from 'node:path';
 import type { PermissionRuleEvidence, ShellPlanEvidence } from '../contracts.ts';
 import type { CallToJudge, Evidence, EvidenceSources, PolicyOfCall, ShellCall } from './evidence-sources.ts';
 
-export const SANDBOX_UNAVAILABLE = 'sandbox-unavailable';
+const SANDBOX_UNAVAILABLE = 'sandbox-unavailable';
 
 /** Of a command: nothing is proven that was not shown, and only the plan by which it will run shows a sandbox. */
 export function shellEvidence(call: CallToJudge, policy: PolicyOfCall, sources: EvidenceSources): Evidence {

@@ -26,7 +26,7 @@ export function toolEvidence(call: CallToJudge, policy: PolicyOfCall, sources: E
   };
 }
 
-export function evidenceOfVerdict(verdict: RuleVerdict): Evidence {
+function evidenceOfVerdict(verdict: RuleVerdict): Evidence {
   const { decision, pattern, floor, floorCode, exfiltration, admissionDenial } = verdict;
   return {
     ...(decision && { rules: { [decision]: pattern ?? '' } }),

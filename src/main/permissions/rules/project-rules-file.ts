@@ -32,7 +32,7 @@ export interface RulesFileFault {
 
 const log = createLogger('permission');
 
-export const projectRulesFolder = (configFolder: string): string => join(configFolder, 'permissions', 'project-rules');
+const projectRulesFolder = (configFolder: string): string => join(configFolder, 'permissions', 'project-rules');
 
 /** With the identity of a listed file, that file, wherever its project would be kept today. */
 export function projectRuleFileLocation(configFolder: string, folder: string, identity?: string): ProjectRulesLocator {

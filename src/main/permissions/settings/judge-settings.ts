@@ -12,8 +12,8 @@ import { JudgeSettingsError, parseJudgeChain, parseJudgeModel } from './judge-st
 // switches the judge off, and a model that nobody can pick leaves calls to the user.
 const log = createLogger('judge-settings');
 
-export const JUDGE_TIMEOUT_RANGE = { min: 1000, max: 60_000 };
-export const JUDGE_DEADLINE_RANGE = { min: 1000, max: 120_000 };
+const JUDGE_TIMEOUT_RANGE = { min: 1000, max: 60_000 };
+const JUDGE_DEADLINE_RANGE = { min: 1000, max: 120_000 };
 
 export const DEFAULT_JUDGE_SETTINGS: Readonly<JudgeSettings> = Object.freeze({
   model: null,

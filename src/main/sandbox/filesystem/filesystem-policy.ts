@@ -125,7 +125,7 @@ function admit(entries: readonly PathEntry[]): PathEntry[] {
 
 const hasPattern = (path: string): boolean => /[*?[\]]/.test(path);
 const literal = (path: string): PathEntry => Object.freeze({ path, literal: true as const });
-export const pathOf = (entry: PathEntry): string => (typeof entry === 'string' ? entry : entry.path);
+const pathOf = (entry: PathEntry): string => (typeof entry === 'string' ? entry : entry.path);
 const isWithinAny = (folders: readonly string[], path: string): boolean =>
   folders.some((folder) => isPathWithin(folder, path));
 

@@ -7,7 +7,7 @@ import { getVendoredApplySeccompPath } from './runtime-assets.ts';
 
 // That a sandbox is installed doesn't mean that this system lets it work. One command says so, before any other needs it.
 
-export const ASRT_RUNTIME_PROBE_ERROR_CODE = 'asrt-runtime-probe-failed';
+const ASRT_RUNTIME_PROBE_ERROR_CODE = 'asrt-runtime-probe-failed';
 
 export class AsrtRuntimeProbeError extends CodedError {
   constructor(message: string, cause?: unknown) {

@@ -317,7 +317,7 @@ export const applyRedirectFacts = (
 const newBudget = (): AnalysisBudget => ({ tokens: { count: 0 }, depth: 0 });
 
 /** For a text that nobody reads. */
-export const unprovenFloor: PowerShellFloor = () => ({
+const unprovenFloor: PowerShellFloor = () => ({
   outcome: 'unproven',
   sensitive: null,
   exfiltration: null,

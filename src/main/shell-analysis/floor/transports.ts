@@ -8,7 +8,7 @@ import { sensitiveArgumentHit } from './sensitive-tokens.ts';
 
 const set = (text: string): ReadonlySet<string> => new Set(text.trim().split(/\s+/));
 
-export const NETWORK_PROGRAMS = set(`
+const NETWORK_PROGRAMS = set(`
   curl wget scp rsync sftp ftp lftp tftp socat ssh nc ncat netcat telnet openssl aws gcloud gsutil az rclone gh dig host
   nslookup ping twine http https xh aria2c mail mailx mutt sendmail s3cmd`);
 export const FILE_READERS = set(`

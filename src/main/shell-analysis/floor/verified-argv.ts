@@ -20,7 +20,7 @@ const FORMAT = /^(?:[^%]|%%|%[-#+ '.\d]*[sqbdiouxXeEfFgGc])*$/;
 const isWholeNumber = (text: string) => /^-?\d+$/.test(text);
 const STATIC_DATA: VerifiedArgvProof = Object.freeze({ kind: 'static-complete', changesState: false, dataOnly: true });
 
-export class ArgvResolver {
+class ArgvResolver {
   readonly #argv: StaticArgv;
   readonly #rawWords: StaticArgv;
   readonly #visits: ArgvVisits;

@@ -5,7 +5,7 @@ import { isAbsolute, posix, resolve, win32 } from 'node:path';
 import { CodedError } from '../../../shared/coded-error.ts';
 import { comparisonForm, isNetworkShare, resolvePathDialect } from './dialect.ts';
 
-export const MAX_PATH_HOPS = 40;
+const MAX_PATH_HOPS = 40;
 /** These lead elsewhere in the process that opens them than in the one that asks. */
 const OWN_PROCESS = /^\/(?:proc\/(?:self|thread-self|\d+)\/(?:cwd|root|exe|fd|fdinfo|task|map_files)|dev\/fd)(?:\/|$)/;
 
@@ -17,7 +17,7 @@ export interface PathHost {
   realPath(path: string): string;
 }
 
-export const pathHost: PathHost = {
+const pathHost: PathHost = {
   platform: process.platform,
   look(path) {
     const entry = lstatSync(path, { throwIfNoEntry: false });

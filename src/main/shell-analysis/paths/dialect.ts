@@ -26,7 +26,7 @@ const isDriveRoot = (root: string) => /^[A-Za-z]:\\?$/.test(root);
 const OTHER_PROVIDER = /^(?:[A-Za-z][\w.]*\\)*[A-Za-z][\w.]+::?/;
 const FILE_PROVIDER = /^(?:Microsoft\.PowerShell\.Core\\)?FileSystem::/i;
 
-export const isPowerShellFilePath = (text: string): boolean =>
+const isPowerShellFilePath = (text: string): boolean =>
   DRIVE.test(text) || FILE_PROVIDER.test(text) || !OTHER_PROVIDER.test(text);
 
 /** Opening such a path logs in to a server, or reads a device. */

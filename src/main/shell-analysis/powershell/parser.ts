@@ -13,7 +13,7 @@ export type PowerShellSyntax =
       readonly permissionPipelines?: readonly PowerShellPipeline[];
     };
 
-export class PowerShellSyntaxError extends Error {}
+class PowerShellSyntaxError extends Error {}
 
 const MAX_SUBEXPRESSIONS = 16;
 const MAX_GROUPS = 64;

@@ -3,7 +3,7 @@ import { canonicalPowerShellName, powerShellCommandEntry } from './catalogue.ts'
 import { payloadOf, plainSigns, type PowerShellStage } from './stage.ts';
 import { bindStageParameters, type StageParameters } from './stage-parameters.ts';
 
-export const isWebCmdlet = (name: string): boolean =>
+const isWebCmdlet = (name: string): boolean =>
   ['invoke-webrequest', 'invoke-restmethod'].includes(canonicalPowerShellName(name));
 
 const isNetworkPlace = (text: string) => /^(?:\\\\|\/\/)[^/\\?.]/.test(text.replace(/^['"]/, ''));

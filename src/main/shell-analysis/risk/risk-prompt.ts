@@ -11,7 +11,7 @@ export interface RiskClassifierPromptContract {
   readonly systemPrompt: string;
 }
 
-export const RISK_CLASSIFIER_PROMPT_VERSION = '1';
+const RISK_CLASSIFIER_PROMPT_VERSION = '1';
 
 const DEFINITIONS: Readonly<Record<RiskLevel, string>> = {
   low: 'reads, or changes that stay in the allowed directories and are easy to undo; no secrets, no data leaves the machine.',
@@ -51,7 +51,7 @@ export const riskClassifierPromptContract: RiskClassifierPromptContract = Object
   systemPrompt: composeRiskClassifierPrompt(parts),
 });
 
-export function composeRiskClassifierPrompt({
+function composeRiskClassifierPrompt({
   outputContract,
   levels,
   compositionRules,

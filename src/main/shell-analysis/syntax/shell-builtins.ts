@@ -11,7 +11,3 @@ export const shellBuiltins = set(`
 export const bashOnlyBuiltins = set(`
   bind builtin caller compgen complete compopt declare dirs disown enable help history let local logout mapfile popd
   pushd readarray shopt source suspend typeset`);
-
-export const shellKeywords = set(
-  '! [[ ]] { } case coproc do done elif else esac fi for function if in select then time until while',
-);

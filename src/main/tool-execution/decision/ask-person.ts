@@ -12,7 +12,7 @@ import { CallRefusal, denial, type ToolCall } from '../tool-call.ts';
 import { untilAborted } from '../until-aborted.ts';
 import { approveUserOwnedSurface } from './user-owned-surface.ts';
 
-export const POLICY_CHANGED = 'Permission policy changed before execution.';
+const POLICY_CHANGED = 'Permission policy changed before execution.';
 
 /** Puts the call to the user. Whoever returns from here may run it; every other end throws. */
 export async function askPerson(call: ToolCall): Promise<void> {

@@ -13,7 +13,7 @@ import type { ToolInput, ToolRecord } from '../contracts.ts';
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
 /** Every path that the input names, as it stands there. */
-export const declaredPathsOf = ({ pathFields = [] }: ToolRecord, input: ToolInput): string[] =>
+const declaredPathsOf = ({ pathFields = [] }: ToolRecord, input: ToolInput): string[] =>
   pathFields.flatMap((field) => selectDeclaredPathValues(input, field)).filter(isText);
 
 export const targetsOf = (tool: ToolRecord, input: ToolInput, cwd: string): string[] => [
@@ -47,7 +47,7 @@ export function fileToolPermissionIntent(
 /** Tools that bring something from one place to another: they only read the first. */
 const READ_FIELDS: Readonly<Record<string, string>> = { copy_path: 'sourcePath', extract_archive: 'archivePath' };
 
-export function pathEffectOf(tool: ToolRecord, input: ToolInput, path: string, cwd: string): 'read' | 'write' {
+function pathEffectOf(tool: ToolRecord, input: ToolInput, path: string, cwd: string): 'read' | 'write' {
   const readField = tool.source === 'builtin' ? READ_FIELDS[tool.name] : undefined;
   if (!readField) return tool.category === 'read' ? 'read' : 'write';
   const isSame = (field: string) => {

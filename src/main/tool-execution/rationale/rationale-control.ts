@@ -128,5 +128,3 @@ function isBoundTo(candidate: RationaleCandidate, made: MaterializedControl, rec
     executorControl.anchorRoundReservation.reservationId === control.anchorRoundReservation.reservationId
   );
 }
-
-export const isRationaleControl = (value: object): value is RationaleRequiredControl => 'sealedAction' in value;

@@ -20,7 +20,7 @@ export const eligibilityContextOf = (call: ToolCall) => ({
 });
 
 /** A call that the model proposed in a turn of the user has the model's words for its arguments. */
-export const invocationTrustOriginOf = ({ permissionContext }: ToolCall): string =>
+const invocationTrustOriginOf = ({ permissionContext }: ToolCall): string =>
   permissionContext.trustOrigin === 'user-keyboard' ? 'llm-tool-arg' : permissionContext.trustOrigin;
 
 export function candidateIdentityOf(call: ToolCall): CandidateIdentity {

@@ -28,5 +28,4 @@ export function resolveOperation(
   return { operation, rule, intentHash: intentHashOf(input) };
 }
 
-export const intentHashOf = (input: unknown): string =>
-  createHash('sha256').update(canonicalStringify(input)).digest('hex');
+const intentHashOf = (input: unknown): string => createHash('sha256').update(canonicalStringify(input)).digest('hex');

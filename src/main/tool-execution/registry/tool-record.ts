@@ -8,7 +8,7 @@ export type ToolDeclaration = Omit<ToolRecord, 'version' | 'toJsonSchema' | 'isR
   readonly isReadOnly?: ToolRecord['isReadOnly'];
 };
 
-export const DEFAULT_TOOL_VERSION = '1.0.0';
+const DEFAULT_TOOL_VERSION = '1.0.0';
 
 export function createDynamicTool(declaration: ToolDeclaration): ToolRecord {
   const { jsonSchema, requiresMcpScope, arbitraryEgress, resolveHostCeilingMs, approvalMemoryScope, ...fields } =

@@ -197,7 +197,7 @@ export const parentsOf = (relativePath: string): string[] => {
   return names.slice(1).map((_name, index) => names.slice(0, index + 1).join(sep));
 };
 
-export const isLoneFile = (status: BigIntStats): boolean => status.isFile() && status.nlink === 1n;
+const isLoneFile = (status: BigIntStats): boolean => status.isFile() && status.nlink === 1n;
 
 async function isStill({ path, kind, identity }: OwnedEntry): Promise<boolean> {
   const status = await lstat(path, { bigint: true });

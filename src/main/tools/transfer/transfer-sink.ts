@@ -25,7 +25,7 @@ export interface TransferSink {
 const tooMuch = () => new TransferError('limit-exceeded', 'Transfer payload limit exceeded');
 
 /** Where a member goes below the destination; empty for the destination itself. */
-export function memberPath(path: string, { maxDepth, maxRelativePathBytes }: TransferLimits): string {
+function memberPath(path: string, { maxDepth, maxRelativePathBytes }: TransferLimits): string {
   if (path === '') return '';
   const names = path.split('/');
   const isOdd = names.some((name) => name === '' || name === '.' || name === '..');

@@ -17,7 +17,7 @@ export type HtmlPreviewCheck =
   | { ok: true; options: HtmlPreviewOptions }
   | { ok: false; error: 'invalid-payload' | 'invalid-html' | 'html-too-large' };
 
-export const HTML_PREVIEW_MAX_BYTES = 2 * 1024 * 1024;
+const HTML_PREVIEW_MAX_BYTES = 2 * 1024 * 1024;
 const TITLE_LENGTH = 120;
 const WIDTH = { least: 480, usual: 960, most: 2400 };
 const HEIGHT = { least: 360, usual: 720, most: 1600 };

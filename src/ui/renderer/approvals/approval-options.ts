@@ -44,7 +44,7 @@ const LABELS = {
   'deny-always': 'toolApprovalDialog.denyAlways',
 } as const;
 
-export const RULE_SCOPES = { session: 'allow-session', project: 'allow-project', always: 'allow-everywhere' } as const;
+const RULE_SCOPES = { session: 'allow-session', project: 'allow-project', always: 'allow-everywhere' } as const;
 
 export function approvalOptions(request: ApprovalCard, t: Translate): ApprovalOptions {
   if (request.userOwnedSurface && !request.userOwnedSurfaceReviewFallback) return surfaceOptions(t);

@@ -16,9 +16,9 @@ const NO_DATA = '__QOR_NO_APPROVAL_DATA__';
 
 const asText = (value: unknown): string => (typeof value === 'string' ? value : (JSON.stringify(value, null, 2) ?? ''));
 
-export const inputTextOf = ({ args }: Pick<ApprovalCard, 'args'>): string => asText(args);
+const inputTextOf = ({ args }: Pick<ApprovalCard, 'args'>): string => asText(args);
 
-export const riskLabel = (level: RiskLevel, t: Translate): string => {
+const riskLabel = (level: RiskLevel, t: Translate): string => {
   switch (level) {
     case 'low':
       return t('toolApprovalDialog.riskLow');

@@ -33,7 +33,7 @@ export interface DecisionRowProps {
 const SLOTS = ['deny-once', 'allow-always', 'allow-session', 'allow-once'] as const;
 type Slot = (typeof SLOTS)[number];
 
-export const DECISION_ROW_SELECTOR = '[data-testid="approval-decision-actions"]';
+const DECISION_ROW_SELECTOR = '[data-testid="approval-decision-actions"]';
 
 export function DecisionRow(props: DecisionRowProps) {
   const { options, onDeny, onAllow, onChoose, isHighRisk, lockedReason, incompleteReason, hasShortcuts } = props;

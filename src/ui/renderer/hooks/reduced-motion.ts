@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react';
 
 const query = () => globalThis.matchMedia?.('(prefers-reduced-motion: reduce)');
 
-export function prefersReducedMotion(): boolean {
+function prefersReducedMotion(): boolean {
   return query()?.matches ?? false;
 }
 

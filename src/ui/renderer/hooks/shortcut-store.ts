@@ -19,8 +19,6 @@ let capturing = false;
 const platform = () => shortcutPlatform(isDarwinPlatform());
 const acceleratorOf = (id: ShortcutId) => effectiveShortcutAccelerator(id, current, platform());
 
-export const onShortcutsChanged = changed.event;
-
 export function setShortcutSettings(settings: ShortcutSettings): void {
   if (settings === current) return;
   current = settings;

@@ -2,7 +2,7 @@ import { Emitter } from '../../../shared/event.ts';
 
 // Web pages lie in the window as surfaces of their own and would take the pointer from the page around them. Here that
 // page says when they must not: during a drag, and wherever one of its own elements lies above them.
-export class WebSurfaceGuard {
+class WebSurfaceGuard {
   readonly #changed = new Emitter<void>();
   readonly #regions = new Map<Element, number>();
   #gestures = 0;

@@ -6,10 +6,7 @@ import type { NotificationRef } from './notice.ts';
 type Ways = Partial<Pick<WindowServices, 'conversationActions' | 'viewNavigation'>>;
 
 /** The way to what a notification speaks of. Some speak of nothing that has a place in the window. */
-export function notificationOpener(
-  services: Ways,
-  notification: NotificationRef | undefined,
-): (() => void) | undefined {
+function notificationOpener(services: Ways, notification: NotificationRef | undefined): (() => void) | undefined {
   if (!notification) return undefined;
   const { kind, contextRef } = notification;
   const { conversationActions, viewNavigation } = services;

@@ -36,7 +36,7 @@ export type SearchApi = Parameters<typeof loadMemoryDocuments>[0] &
 
 const SEARCH_DELAY_MS = 200;
 
-export const searchScopeKey = ({ projectRoot = '', projectName = '', isDefault }: SearchScope): string =>
+const searchScopeKey = ({ projectRoot = '', projectName = '', isDefault }: SearchScope): string =>
   [projectRoot, projectName, isDefault ? 'default' : ''].join('\0');
 
 export const memoryOptionsOf = ({ projectRoot, projectName, isDefault }: SearchScope): MemoryReadOptions => ({

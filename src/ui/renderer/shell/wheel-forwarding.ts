@@ -7,7 +7,7 @@ interface Remainder {
 }
 const remainders = new WeakMap<Element, Remainder>();
 
-export const CHAT_SCROLLER_SELECTOR = '[data-chat-scroll-viewport]';
+const CHAT_SCROLLER_SELECTOR = '[data-chat-scroll-viewport]';
 
 export function forwardWheel(event: WheelEvent, lane: HTMLElement): void {
   const { deltaY, ctrlKey, metaKey, altKey, shiftKey } = event;

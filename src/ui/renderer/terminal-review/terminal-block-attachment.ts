@@ -33,10 +33,7 @@ export function formatTerminalBlockAttachment(
   return `${header}\n${fence}console\n${output}\n${fence}`;
 }
 
-export function blockStatusText(
-  { status, exitCode }: Pick<AttachedBlock, 'status' | 'exitCode'>,
-  t: Translate,
-): string {
+function blockStatusText({ status, exitCode }: Pick<AttachedBlock, 'status' | 'exitCode'>, t: Translate): string {
   if (status === 'running') return t('terminalBlocks.running');
   return exitCode ? t('terminalBlocks.exited', { code: exitCode }) : t('terminalBlocks.done');
 }

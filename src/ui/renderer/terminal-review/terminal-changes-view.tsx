@@ -7,7 +7,7 @@ import { FileChangesView } from './file-changes-view.tsx';
 import { pathBelow } from './path-below.ts';
 import { useTerminalFileReview } from './terminal-file-reviews.ts';
 
-export function changesOf(tabId: string, snapshot: TerminalFileReviewSnapshot | null): TurnChanges {
+function changesOf(tabId: string, snapshot: TerminalFileReviewSnapshot | null): TurnChanges {
   const { files = [], cwd = '' } = snapshot ?? {};
   const rows = files.map(({ path, lastUsed, review }) => ({
     id: `terminal-change:${path}`,

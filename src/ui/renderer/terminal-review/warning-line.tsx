@@ -18,7 +18,7 @@ export interface WarningLineProps {
 
 export type WarningForm = 'full' | 'compact' | 'glyph';
 
-export function warningForm({ columns, sentence, viewLabel, actionable }: WarningLineProps): WarningForm {
+function warningForm({ columns, sentence, viewLabel, actionable }: WarningLineProps): WarningForm {
   const action = actionable ? 1 + textColumns(`[${viewLabel}]`) : 0;
   if (columns >= textColumns(`# ${SIGN} ${sentence}`) + action) return 'full';
   return columns >= textColumns(SIGN) + action ? 'compact' : 'glyph';

@@ -41,7 +41,7 @@ export interface InlineSlashItem {
 
 const MAX_IN_CATEGORY = 20;
 
-export function inlineSlashItems({ query, start }: TriggerToken, needs: InlineSlashNeeds, t: Translate) {
+function inlineSlashItems({ query, start }: TriggerToken, needs: InlineSlashNeeds, t: Translate) {
   const { onReplace, onSelectPlugin } = needs;
   const insert = (text: string) => (range: TriggerToken) => onReplace(range.start, range.end, `${text} `);
   const run = (work: () => void) => (range: TriggerToken) => {

@@ -34,8 +34,6 @@ export interface SlashSources {
   skills: SkillOffer[];
 }
 
-export const NO_SLASH_SOURCES: SlashSources = { mcpTools: [], mcpPrompts: [], pluginPrompts: [], skills: [] };
-
 /** A bridge without one of these simply offers less. */
 interface SourceBridge {
   listSkills?: () => Promise<{ skills?: SkillOffer[] }>;

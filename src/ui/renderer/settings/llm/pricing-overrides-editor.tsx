@@ -38,7 +38,7 @@ const rowOf = (override: PricingOverride): EditedRow => ({
 const priceOf = (text: string): number => (text.trim() === '' ? Number.NaN : Number(text));
 
 /** Nothing while the row is not whole. */
-export function overrideOf(row: EditedRow): PricingOverride | undefined {
+function overrideOf(row: EditedRow): PricingOverride | undefined {
   const [inputPer1M, outputPer1M] = [priceOf(row.inputPer1M), priceOf(row.outputPer1M)];
   const model = row.model.trim();
   const isWhole = model !== '' && isPricingOverrideRate(inputPer1M) && isPricingOverrideRate(outputPer1M);

@@ -6,7 +6,7 @@ import { LLM_VENDORS } from '../../../../shared/models/vendors.ts';
 import type { QorApi } from '../../qor-api.ts';
 
 /** The vendors whose key is stored. Keys themselves never come here. */
-export class StoredKeys {
+class StoredKeys {
   readonly #api: Pick<QorApi, 'hasApiKey'>;
   readonly #changed = new Emitter<void>();
   #names: ReadonlySet<string> = new Set();

@@ -148,7 +148,7 @@ export interface RoutineCardProps extends Pick<OverlayAnswers, 'openSession' | '
 }
 
 // Also drawn by the column beside a chat. A result counts as seen only once the user saw it or waved it away.
-export function RoutineCard({ item, source, place, remove, openSession, onRoutineAcknowledge }: RoutineCardProps) {
+function RoutineCard({ item, source, place, remove, openSession, onRoutineAcknowledge }: RoutineCardProps) {
   const { t } = useI18n();
   const { title, summary, running, routineSessionId } = item;
   const { routineId, firedAt } = source;

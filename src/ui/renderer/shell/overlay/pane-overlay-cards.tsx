@@ -13,7 +13,7 @@ interface AnswerApi {
 }
 
 /** A card stands with its conversation, else in the first pane that is on screen. */
-export function paneOfCard(
+function paneOfCard(
   { originSessionId }: OverlayItem,
   tiles: readonly { chatGroupId: string; sessionId: string }[],
   panes: readonly { id: string; hidden: boolean }[],

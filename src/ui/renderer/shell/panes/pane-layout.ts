@@ -23,7 +23,7 @@ import {
 } from './pane-tree.ts';
 import { useWindowService } from '../window-services.ts';
 
-export const PANE_MIN_HEIGHT = 280;
+const PANE_MIN_HEIGHT = 280;
 export const minimumAlong = (axis: PaneAxis) => (axis === 'row' ? PANE_MIN_WIDTH : PANE_MIN_HEIGHT);
 
 /** What a pane shows: "home" is its chat, which stays alive behind everything else. */

@@ -13,13 +13,13 @@ const STEP = 6;
 const UNKNOWN_HEIGHT_REM = 60;
 
 /** Where each row begins, and at last where the list ends. */
-export function rowOffsets(heights: readonly number[]): number[] {
+function rowOffsets(heights: readonly number[]): number[] {
   const offsets = [0];
   for (const height of heights) offsets.push(offsets.at(-1)! + height);
   return offsets;
 }
 
-export function rangeInSight(offsets: readonly number[], top: number, height: number): RowRange {
+function rangeInSight(offsets: readonly number[], top: number, height: number): RowRange {
   const first = offsets.findIndex((offset) => offset > top) - 1;
   const last = offsets.findIndex((offset) => offset >= top + height);
   const from = Math.max(0, Math.floor(first / STEP) * STEP - STEP);

@@ -14,7 +14,7 @@ const shown = (text: string) => displaySafeLabel(text, 96);
 type Argument = McpPromptOffer['arguments'][number];
 
 /** The fields that can be shown, and whether all that the prompt needs is among them. */
-export function promptFields({ arguments: declared }: Pick<McpPromptOffer, 'arguments'>): {
+function promptFields({ arguments: declared }: Pick<McpPromptOffer, 'arguments'>): {
   fields: readonly Argument[];
   isRunnable: boolean;
 } {

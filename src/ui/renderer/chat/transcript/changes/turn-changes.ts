@@ -3,7 +3,7 @@ import { countLineChanges } from '../../../../../shared/line-changes.ts';
 
 // What the agent did to files, from the three that know of it: the calls of the conversation, the changes that the side
 // panel shows, and the main process's review of the latest turn, which wins.
-export const CHANGE_OPERATIONS = ['create', 'write', 'modify', 'delete', 'move'] as const;
+const CHANGE_OPERATIONS = ['create', 'write', 'modify', 'delete', 'move'] as const;
 export type ChangeOperation = (typeof CHANGE_OPERATIONS)[number];
 
 export interface FileOperation {

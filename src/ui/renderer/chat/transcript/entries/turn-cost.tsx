@@ -8,9 +8,7 @@ import { TEST_IDS } from '../../../kit/test-ids.ts';
 import { TranscriptSettingsContext } from '../transcript-context.ts';
 
 /** The prices of a model, with the user's corrections where the owner of the transcript knows them. */
-export const PricingContext = createContext((vendor: string, model: string): ModelRates =>
-  resolveModelPricing(vendor, model),
-);
+const PricingContext = createContext((vendor: string, model: string): ModelRates => resolveModelPricing(vendor, model));
 
 type Pricing = (vendor: string, model: string) => ModelRates;
 

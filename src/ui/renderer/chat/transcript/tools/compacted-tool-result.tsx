@@ -11,7 +11,7 @@ const SHOWN_LINES = 1000;
 export const isCompactedResult = (result: string | undefined): result is string =>
   /^\[tool_result (?:truncated by host|stripped): /.test(result ?? '');
 
-export function compactedLabel(toolName: string, input: unknown): string {
+function compactedLabel(toolName: string, input: unknown): string {
   const [first] = isRecord(input) ? Object.entries(input) : [];
   if (!first) return toolName;
   const [key, value] = first;
