@@ -5,6 +5,7 @@ import { mkdirSync, readFileSync, readdirSync, rmSync, symlinkSync, writeFileSyn
 import { homedir } from 'node:os';
 import path from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { guardBrowser } from './browser-guard.ts';
 import { ProtocolClient } from './protocol.ts';
 
 export interface BrowserOptions {
@@ -48,7 +49,8 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
     env: { ...process.env, ...ownDesktopSettings(options) },
   });
   const client = new ProtocolClient(child.stdio[4] as Readable, child.stdio[3] as Writable);
-  const ended = endOf(child, client);
+  const guard = child.pid !== undefined && process.platform !== 'win32' ? guardBrowser(child.pid) : undefined;
+  const ended = endOf(child, client).finally(() => guard?.[Symbol.dispose]());
   return {
     pid: child.pid,
     client,

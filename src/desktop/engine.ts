@@ -2,10 +2,11 @@
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { CodedError } from '../shared/coded-error.ts';
+import { browserFailure } from './browser-failure.ts';
 import { type BrowserEnd, type BrowserProcess, startBrowser } from './browser-process.ts';
 import { serveDocuments } from './document-server.ts';
 import { askWhereToSave, followDownloads } from './downloads.ts';
-import { browserCannotShowWindows, findBrowser } from './find-browser.ts';
+import { findBrowser } from './find-browser.ts';
 import { interceptRequests } from './interception.ts';
 import type { MessageHub } from './messages.ts';
 import { APP_ORIGIN, DOCUMENT_HOST, INTERNAL_HOST } from './origins.ts';
@@ -34,6 +35,8 @@ export interface EngineOptions {
 interface EngineNeeds {
   headless: boolean;
   onSpawned?: () => void;
+  /** The user does not want it any more. */
+  signal: AbortSignal;
   hub: MessageHub;
   senderOf: (frameId: string) => Sender | undefined;
   schemes: ReadonlyMap<SchemeName, SchemeHandler>;
@@ -62,13 +65,17 @@ export interface Engine {
 }
 
 // A browser whose application was killed still holds its profile for a moment, in which a second one ends at once.
-const HANDOVER_MS = 5000;
+const HANDOVER_MS = 10_000;
+
+/** For its first word. On a machine under load this takes many seconds, a program that is no browser never says it. */
+const ANSWER_MS = 60_000;
 
 export async function startEngine(options: EngineOptions, needs: EngineNeeds): Promise<Engine> {
   for (const start = Date.now(); ; await delay(100)) {
     try {
       return await startOnce(options, needs);
     } catch (error) {
+      needs.signal.throwIfAborted();
       const inUse = error instanceof CodedError && error.code === 'profile-in-use';
       if (!inUse || Date.now() - start > HANDOVER_MS) throw error;
     }
@@ -91,24 +98,36 @@ async function startOnce(options: EngineOptions, needs: EngineNeeds): Promise<En
     theme: options.theme,
     hostRules: [`MAP ${DOCUMENT_HOST} 127.0.0.1:${documents.port}`, `MAP *.${INTERNAL_HOST} ~NOTFOUND`],
   });
+  const stop = () => void browser.end();
+  needs.signal.addEventListener('abort', stop);
+  if (needs.signal.aborted) stop();
   needs.onSpawned?.();
   const ended = browser.ended.then(async (end) => {
     documents.close();
     await removeStarterEntries(profilePath);
     return end;
   });
-  let product = executable;
+  let product: string | undefined;
   try {
-    product = (await browser.client.send('Browser.getVersion')).product;
+    product = await productOf(browser);
     setTimeout(() => void removeStarterEntries(profilePath), 5000).unref(); // it writes them a moment later
     const targets = await prepare(browser, path.join(userDataPath, 'downloads'), needs);
     return { client: browser.client, targets, version: product, ended, end: () => browser.end().then(() => ended) };
   } catch (error) {
-    const { lastWords, exitCode } = await browser.end();
-    if (lastWords.includes('ProcessSingleton') || (exitCode === 0 && product === executable))
-      throw new CodedError('profile-in-use', `Another browser process still uses ${profilePath}`);
-    const browserEnded = error instanceof CodedError && error.code === 'browser-gone';
-    throw browserCannotShowWindows(product, lastLine(browserEnded ? lastWords : String(error)) || 'it ended at once');
+    const hasAnswered = product !== undefined;
+    throw browserFailure(await browser.end(), { product: product ?? executable, hasAnswered, profilePath, error });
+  } finally {
+    needs.signal.removeEventListener('abort', stop);
+  }
+}
+
+async function productOf({ client }: BrowserProcess): Promise<string> {
+  const silence = Promise.withResolvers<never>();
+  const timer = setTimeout(() => silence.reject(new Error('it does not answer')), ANSWER_MS);
+  try {
+    return (await Promise.race([client.send('Browser.getVersion'), silence.promise])).product;
+  } finally {
+    clearTimeout(timer);
   }
 }
 
@@ -131,5 +150,3 @@ async function prepare({ client }: BrowserProcess, downloads: string, needs: Eng
   );
   return targets;
 }
-
-const lastLine = (text: string): string => text.trim().split('\n').at(-1) ?? '';

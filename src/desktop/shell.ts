@@ -113,7 +113,7 @@ class Shell implements DesktopShell {
   readonly onEngineGone = this.#engineGone.event;
   readonly onQuitRequest = this.#quitRequest.event;
   #engine: Engine | undefined;
-  #starting = false;
+  #start: { readonly stopping: AbortController; readonly settled: Promise<unknown> } | undefined;
   #stopping = false;
   #relaunching = false;
   #opened = 0;
@@ -134,36 +134,43 @@ class Shell implements DesktopShell {
     return this.#engine?.version.replace(/^\D*/, '') ?? ''; // without the product's name
   }
 
-  async start({ headless = false, onSpawned }: StartOptions = {}): Promise<void> {
-    if (this.#engine || this.#starting) throw new CodedError('already-started', 'The desktop shell runs already');
-    this.#starting = true;
+  async start(options: StartOptions = {}): Promise<void> {
+    if (this.#engine || this.#start) throw new CodedError('already-started', 'The desktop shell runs already');
+    const stopping = new AbortController();
+    const started = this.#startEngine(options, stopping.signal);
+    this.#start = { stopping, settled: started.catch(() => {}) };
     try {
-      const engine = await startEngine(this.#options, {
-        headless,
-        onSpawned,
-        hub: this.messages,
-        schemes: this.#schemes,
-        senderOf: (frameId) => this.#senderOf(frameId),
-        admitsDownload: (download) => {
-          const { contents } = download;
-          if (!contents || contents.kind === 'window') return true; // one of our own pages saves something
-          const partition = [...this.#partitions.values()].find(({ members }) =>
-            [...members].some((member) => member.contents === contents),
-          );
-          return partition?.admits(download) ?? false;
-        },
-      });
-      this.#engine = engine;
-      this.#stopping = false;
-      engine.targets.onChanged((target) => this.#refuseForeignPage(engine, target));
-      void engine.ended.then((end) => {
-        this.#engine = undefined;
-        for (const window of this.#windows) window.contents.markDestroyed();
-        if (!this.#stopping) this.#engineGone.fire({ ...end, restart: () => this.start({ headless }) });
-      });
+      await started;
     } finally {
-      this.#starting = false;
+      this.#start = undefined;
     }
+  }
+
+  async #startEngine({ headless = false, onSpawned }: StartOptions, signal: AbortSignal): Promise<void> {
+    this.#stopping = false;
+    const engine = await startEngine(this.#options, {
+      headless,
+      onSpawned,
+      signal,
+      hub: this.messages,
+      schemes: this.#schemes,
+      senderOf: (frameId) => this.#senderOf(frameId),
+      admitsDownload: (download) => {
+        const { contents } = download;
+        if (!contents || contents.kind === 'window') return true; // one of our own pages saves something
+        const partition = [...this.#partitions.values()].find(({ members }) =>
+          [...members].some((member) => member.contents === contents),
+        );
+        return partition?.admits(download) ?? false;
+      },
+    });
+    this.#engine = engine;
+    engine.targets.onChanged((target) => this.#refuseForeignPage(engine, target));
+    void engine.ended.then((end) => {
+      this.#engine = undefined;
+      for (const window of this.#windows) window.contents.markDestroyed();
+      if (!this.#stopping) this.#engineGone.fire({ ...end, restart: () => this.start({ headless }) });
+    });
   }
 
   async openWindow(options: WindowOptions): Promise<AppWindow> {
@@ -273,7 +280,7 @@ class Shell implements DesktopShell {
   quit(): void {
     let cancelled = false;
     this.#quitRequest.fire({ cancel: () => (cancelled = true) });
-    if (!cancelled) this.exit(0);
+    if (!cancelled) this.exit(Number(process.exitCode ?? 0));
   }
 
   exit(code: number): void {
@@ -292,6 +299,8 @@ class Shell implements DesktopShell {
 
   async stop(): Promise<void> {
     this.#stopping = true;
+    this.#start?.stopping.abort(new CodedError('not-started', 'The desktop shell was stopped while it started'));
+    await this.#start?.settled;
     await this.#engine?.end();
   }
 

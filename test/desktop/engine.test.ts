@@ -38,24 +38,41 @@ test('a start waits for the browser that an earlier run left behind', async (t) 
   assert.equal(await inPage(await later.shell.openWindow(later.page), 'document.title'), 'page');
 });
 
-test('no browser process outlives a main process that was killed', async (t) => {
-  const home = await mkdtemp(path.join(tmpdir(), 'qor-killed-'));
-  t.after(() => rm(home, { recursive: true, force: true, maxRetries: 5 }));
+test('no browser process outlives a main process that was killed, at whatever moment', async (t) => {
   const program = `
     import { createDesktopShell } from ${JSON.stringify(import.meta.resolve('../../src/desktop/shell.ts'))};
     const options = { userDataPath: process.argv[1], documentsPath: process.argv[1], name: 'Qor', version: '1.0.0' };
     const shell = createDesktopShell(options);
-    await shell.start({ headless: true });
+    await shell.start({ headless: true, onSpawned: () => console.log('spawned') });
     await shell.openWindow({ page: '/blank' });
     console.log('open');`;
-  const main = spawn(process.execPath, ['--input-type=module', '-e', program, home], {
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
-  await once(main.stdout, 'data');
-  assert.ok(running(home).length > 2);
-  main.kill('SIGKILL');
-  for (const end = Date.now() + 8000; running(home).length && Date.now() < end;) await delay(50);
-  assert.deepEqual(running(home), []);
+  // A browser that has just begun does not notice that it is alone.
+  const moments = ['open', 0, 50, 100, 150, 200, 300, 500];
+  await Promise.all(
+    moments.map(async (moment) => {
+      const home = await mkdtemp(path.join(tmpdir(), 'qor-killed-'));
+      t.after(() => rm(home, { recursive: true, force: true, maxRetries: 5 }));
+      const main = spawn(process.execPath, ['--input-type=module', '-e', program, home], {
+        stdio: ['ignore', 'pipe', 'inherit'],
+      });
+      await once(main.stdout, 'data');
+      assert.ok(running(home).length > 1);
+      if (moment === 'open') await once(main.stdout, 'data');
+      else await delay(Number(moment));
+      main.kill('SIGKILL');
+      while (running(home).length > 0) await delay(100);
+    }),
+  );
+});
+
+test('a stop during the start ends the browser that was starting', async (t) => {
+  const { shell, home } = await testShell(t);
+  const spawned = Promise.withResolvers<void>();
+  const starting = assert.rejects(shell.start({ headless: true, onSpawned: spawned.resolve }), { code: 'not-started' });
+  await spawned.promise;
+  await shell.stop();
+  await starting;
+  while (running(home).length > 0) await delay(20);
 });
 
 for (const [name, browser, expected] of [
@@ -65,6 +82,7 @@ for (const [name, browser, expected] of [
     { code: 'browser-not-found', message: /"\/nowhere\/browser".*Install Chromium/ },
   ],
   ['that cannot show our windows', '/bin/false', { code: 'browser-unsuitable', message: /Install Chromium/ }],
+  ['that ends content', '/bin/true', { code: 'browser-unsuitable', message: /ended at once.*Install Chromium/ }],
 ] as const)
   test(`a browser ${name} is answered with what to install`, async (t) => {
     const { shell } = await testShell(t, {}, { browser });
