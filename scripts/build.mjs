@@ -81,9 +81,21 @@ async function buildBridges() {
   }
 }
 
+// Every folder of src/ui that holds a page document becomes a page of the program: dist/pages/FOLDER/index.html. Each is
+// built alone: what it starts with is one file then, where pages that share their code would load a hundred.
 async function buildPages() {
   const { build } = await import('vite');
-  await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn', build: { outDir: join(next, 'pages') } });
+  const documents = filesBelow('src/ui').filter((file) => /^src.ui.[^\\/]+.index\.html$/.test(file));
+  const outDir = join(next, 'pages');
+  await Promise.all(
+    documents.map((file) =>
+      build({
+        configFile: join(root, 'vite.config.ts'),
+        logLevel: 'warn',
+        build: { outDir, emptyOutDir: false, rolldownOptions: { input: join(root, file) } },
+      }),
+    ),
+  );
 }
 
 async function buildAll() {

@@ -60,7 +60,8 @@ async function emptyPage(profile) {
   const client = new ProtocolClient(browser.stdio[4], browser.stdio[3]);
   const { targetInfos } = await client.send('Target.getTargets');
   const page = await client.attach(targetInfos.find(({ type }) => type === 'page').targetId);
-  const { result } = await page.send('Runtime.evaluate', { expression: PAINTED, awaitPromise: true });
+  const look = () => page.send('Runtime.evaluate', { expression: PAINTED, awaitPromise: true });
+  const { result } = await look().catch(look); // the first document may still be the one before it
   client.send('Browser.close').catch(() => {});
   await ended;
   return result.value - begin;

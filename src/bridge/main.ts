@@ -4,5 +4,5 @@ import { installHostDocumentPreload } from './install.ts';
 
 const world = globalThis as unknown as BridgeGlobals & { bridgeSetup: BridgeSetup };
 
-// A new window shows an empty page first. Frames inside a page are not the application's.
-if (location.href !== 'about:blank' && top === self) installHostDocumentPreload(world, world.bridgeSetup);
+// A new window shows empty pages first. Frames inside a page are not the application's.
+if (!location.pathname.endsWith('blank') && top === self) installHostDocumentPreload(world, world.bridgeSetup);

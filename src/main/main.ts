@@ -3,14 +3,12 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { createDesktopShell, type EngineEnd, type ShellOptions } from '../desktop/shell.ts';
 import type { AppWindow } from '../desktop/types.ts';
-import { CodedError } from '../shared/coded-error.ts';
 import { isE2eTestRuntime } from '../shared/development-env-policy.ts';
 import { MAIN_WINDOW_HEIGHT, MAIN_WINDOW_WIDTH } from '../shared/shell-geometry.ts';
 import type { ApplicationServices } from './composition/application-services.ts';
 import { bootstrapApplication } from './composition/bootstrap.ts';
 import { configureHostResources } from './composition/host-resources.ts';
 import { injectCorporateCa } from './corporate-ca/corporate-ca.ts';
-import { serializeBootstrapFailure } from './desktop-boot/bootstrap-failure.ts';
 import { readEarlySettings } from './desktop-boot/early-settings.ts';
 import { prepareBeforeReady } from './desktop-boot/prepare-before-ready.ts';
 import { resolveHeadlessUserDataDir } from './headless/user-data-dir.ts';
@@ -25,9 +23,7 @@ import { createLogger } from './logging/logger.ts';
 import { keepApplicationMenu } from './menus/menu-keys.ts';
 import { APP_VERSION } from './release/app-version.ts';
 import { openDesktopSecretEncryption } from './secrets/desktop-key.ts';
-import { settingsFilePath } from './settings/settings-file.ts';
 import { createDesktopStartup } from './startup-launch/desktop-startup.ts';
-import { showProviderSettingsStartupError } from './startup-launch/provider-settings-error.ts';
 import { appWindows, lastFocusedAppWindow, mainWindow, onAppWindowClosed } from './windows/app-windows.ts';
 import { configureAppZoom } from './windows/app-zoom.ts';
 import { CrashReload } from './windows/crash-reload.ts';
@@ -67,6 +63,9 @@ function prepareShell(): ShellOptions {
   };
 }
 
+/** So long the page asks for one thing after the other, and what no user waits for would hold its answers up. */
+const PAGE_START_MS = 1000;
+
 async function start(): Promise<void> {
   const link = linkAmong(process.argv.slice(2));
   const homeOutcome = await claimHomeOrHandOver(runHomePreconditions, link);
@@ -86,8 +85,11 @@ async function start(): Promise<void> {
     await waitForMinimumBootstrapSplash();
     await loadInterface(window);
   }
-  shown.resolve();
-  void services.prepareRelease();
+  setTimeout(() => {
+    if (isShuttingDown()) return;
+    shown.resolve();
+    void services.prepareRelease();
+  }, PAGE_START_MS);
   const openNewMainWindow = () => createMainWindow(windowNeeds);
   openWindow = openNewMainWindow;
   configureNativeWindowCoordinator({
@@ -167,8 +169,13 @@ function reopenAfterBrowserCrash(): void {
   let last = -Infinity;
   const reopen = async (end: EngineEnd) => {
     const now = performance.now();
-    // The user ended it, it cannot stay up, or the start has not come that far.
-    if (end.exitCode === 0 || now - last < 60_000 || !openWindow) return shell.quit();
+    if (end.exitCode === 0) return shell.quit(); // the user ended it
+    if (now - last < 60_000 || !openWindow) {
+      const { lastWords } = end;
+      log.error({ lastWords }, 'the browser of the windows crashed and cannot stay up: Qor ends');
+      process.exitCode = 1;
+      return shell.quit();
+    }
     last = now;
     log.error({ lastWords: end.lastWords }, 'the browser of the windows crashed: they are opened again');
     await end.restart();
@@ -177,6 +184,7 @@ function reopenAfterBrowserCrash(): void {
   shell.onEngineGone((end) => {
     reopen(end).catch((error: unknown) => {
       log.error({ err: error }, 'the windows could not be opened again');
+      process.exitCode = 1;
       shell.quit();
     });
   });
@@ -201,14 +209,17 @@ onAppWindowClosed(async () => {
   if (appWindows().length === 0 && (await shell.isBrowserAlive())) shell.quit();
 });
 
+async function showStartError(title: string, detail: string): Promise<void> {
+  await shell.start({ headless: isHeadless }).catch(() => {}); // it runs already, unless the home refused before
+  await shell.showError(title, detail);
+}
+
 start().catch(async (error: unknown) => {
   if (isShuttingDown()) return; // the user left during the start
-  if (error instanceof CodedError) log.fatal(error.message);
-  else log.fatal(serializeBootstrapFailure(error), 'Qor could not start');
+  process.exitCode = 1; // also for who ends it instead of reading what is wrong
+  const { tellStartFailure } = await import('./startup-launch/start-failure.ts');
   const language = readEarlySettings().appearance?.language ?? Intl.DateTimeFormat().resolvedOptions().locale;
-  await showProviderSettingsStartupError(error, settingsFilePath, language, (...texts) =>
-    shell.showError(...texts),
-  ).catch(
+  await tellStartFailure(error, { language, showError: showStartError }).catch(
     () => {}, // the user has closed the window instead of the message
   );
   await endHost({ reason: 'boot-failed', exitOnTimeout: true });

@@ -19,7 +19,8 @@ let pages: string;
 before(async () => {
   pages = await mkdtemp(path.join(tmpdir(), 'qor-pages-'));
   const configFile = path.join(import.meta.dirname, '../../../vite.config.ts');
-  await build({ configFile, logLevel: 'error', build: { outDir: pages } });
+  const input = path.join(import.meta.dirname, 'index.html');
+  await build({ configFile, logLevel: 'error', build: { outDir: pages, rolldownOptions: { input } } });
 });
 after(() => rm(pages, { recursive: true, force: true }));
 
