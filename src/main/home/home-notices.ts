@@ -1,7 +1,9 @@
 import { basename } from 'node:path';
 import { t } from '../../i18n/runtime.ts';
+import { CodedError } from '../../shared/coded-error.ts';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { createLogger } from '../logging/logger.ts';
+import { displayPath } from './display-path.ts';
 import type { ConfigTrustBoot } from './trust/config-trust.ts';
 import type { QorHomeRefusal } from './home-errors.ts';
 import type { HomeOutcome } from './home-preconditions.ts';
@@ -97,7 +99,30 @@ function pendingText(unavailable: QorHomeRefusal | undefined): string {
 export const unreadableSettingsNotice = (path: string): SystemNotice => ({
   kind: 'system',
   title: t('homePrivacy.settingsUnreadableTitle'),
-  body: t('homePrivacy.settingsUnreadable', { path }),
+  body: t('homePrivacy.settingsUnreadable', { path: displayPath(path) }),
   bypassFocusGate: true,
   sticky: true,
 });
+
+/** Nothing where something else is the matter, which is told at its own place. */
+export function secretsNotice(failure: unknown, secretsPath: string, keyFolder: string): SystemNotice | undefined {
+  const code = failure instanceof CodedError ? failure.code : undefined;
+  const notice = (body: string): SystemNotice => {
+    return {
+      kind: 'system',
+      title: t('homePrivacy.secretsUnreadableTitle'),
+      body,
+      bypassFocusGate: true,
+      sticky: true,
+    };
+  };
+  switch (code) {
+    case 'secret-document-invalid':
+      return notice(t('homePrivacy.secretsDamaged', { path: displayPath(secretsPath) }));
+    case 'secret-encryption-unavailable':
+    case 'secret-decryption-failed':
+      return notice(t('homePrivacy.secretsLocked', { path: displayPath(keyFolder) }));
+    default:
+      return undefined;
+  }
+}

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmodSync, mkdirSync, statSync } from 'node:fs';
+import { chmodSync, mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { acquireHostInstanceLock, hasSingleInstanceLock, releaseHostInstanceLock } from './host-instance-lock.ts';
@@ -46,4 +46,14 @@ test('a folder that others can open holds no lock, and is not changed', async (t
   chmodSync(folder, 0o750);
   await assert.rejects(acquireHostInstanceLock(), { code: 'host-ownership-directory-not-private' });
   assert.equal(statSync(folder).mode & 0o777, 0o750);
+});
+
+test('a damaged lock file keeps nobody out, and lets nobody in beside the owner', async (t) => {
+  const folder = join(temporaryHome(t), 'host-runtime');
+  mkdirSync(folder, { mode: 0o700 });
+  const damage = () => writeFileSync(join(folder, 'instance.sqlite'), 'no database at all'.repeat(99));
+  damage();
+  assert.equal((await startHost(t)).answer, 'owner');
+  damage();
+  assert.equal((await startHost(t)).answer, 'host-already-running');
 });

@@ -1,4 +1,4 @@
-import { chmodSync, closeSync, fchmodSync, lstatSync, openSync, rmSync } from 'node:fs';
+import { chmodSync, closeSync, fchmodSync, lstatSync, openSync, rmSync, truncateSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import type { DatabaseSync } from 'node:sqlite';
@@ -20,6 +20,7 @@ const DATABASE = 'instance.sqlite';
 const SOCKET = 'host.sock';
 const SQLITE_BUSY = 5;
 const SQLITE_LOCKED = 6;
+const DAMAGED: readonly number[] = [11, 26]; // SQLITE_CORRUPT, SQLITE_NOTADB
 
 const log = createLogger('home');
 
@@ -73,7 +74,7 @@ async function takeOwnership(): Promise<Ownership> {
   }
 }
 
-async function lockDatabase(path: string): Promise<DatabaseSync> {
+async function lockDatabase(path: string, isRepaired = false): Promise<DatabaseSync> {
   const file = openSync(path, 'a', OWNER_ONLY_FILE);
   try {
     if (process.platform !== 'win32') fchmodSync(file, OWNER_ONLY_FILE);
@@ -88,6 +89,11 @@ async function lockDatabase(path: string): Promise<DatabaseSync> {
   } catch (error) {
     database.close();
     const { errcode } = error as { errcode?: number };
+    if (!isRepaired && DAMAGED.includes(errcode ?? 0)) {
+      // Only its lock means anything. Emptied in place: another host may hold it all the same.
+      truncateSync(path);
+      return lockDatabase(path, true);
+    }
     if (errcode !== SQLITE_BUSY && errcode !== SQLITE_LOCKED) throw error;
     throw new CodedError('host-already-running', undefined, { cause: error });
   }

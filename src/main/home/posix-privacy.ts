@@ -5,7 +5,7 @@ import { isOwnUser } from './configuration/configuration-verification.ts';
 import { isNotAFolder, PinnedFolder } from './pinned-folder.ts';
 import type { QorHomePrivacyResult } from './privacy-result.ts';
 import { QOR_HOME_PROTECTED_DIRECTORIES, qorHome } from './qor-home.ts';
-import { quoteForShell } from './shell-quote.ts';
+import { shellQuote } from '../../shared/shell-quote.ts';
 import { windowsHomeBackend } from './windows-backend.ts';
 
 // Whoever can write to a folder above the home can put another home in its place, so all of them count.
@@ -23,11 +23,11 @@ export function posixHomeProtectionFailure(home: string): ProtectionFailure | un
   const own = lstatSync(home);
   if (!own.isDirectory()) return failure(home, 'The Qor folder is a link or not a directory');
   if (!isOwnUser(own.uid)) {
-    const fix = `sudo chown "$(id -u)" ${quoteForShell(home)}`;
+    const fix = `sudo chown "$(id -u)" ${shellQuote(home)}`;
     return failure(home, `The Qor folder is owned by another account. Fix it with: ${fix}`);
   }
   if (own.mode & 0o022) {
-    const fix = `chmod go-w ${quoteForShell(home)}`;
+    const fix = `chmod go-w ${shellQuote(home)}`;
     return failure(home, `Group or others can write to the Qor folder. Fix it with: ${fix}`);
   }
   for (const folder of resolvePosixAncestorChain(dirname(resolve(home)))) {
@@ -37,7 +37,7 @@ export function posixHomeProtectionFailure(home: string): ProtectionFailure | un
     }
     const isSharedSafely = uid === 0 && (mode & 0o1000) !== 0; // like /tmp: only owners can replace their entries
     if (mode & 0o022 && !isSharedSafely) {
-      const fix = `chmod go-w ${quoteForShell(folder)}`;
+      const fix = `chmod go-w ${shellQuote(folder)}`;
       return failure(folder, `Group or others can write to a folder above the Qor folder. Fix it with: ${fix}`);
     }
   }

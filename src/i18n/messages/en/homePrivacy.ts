@@ -15,6 +15,11 @@ export default {
   'homePrivacy.contentPendingTitle': 'Files are waiting for your review',
   'homePrivacy.contentRefused':
     'Other accounts can change your Qor folder, so the files in it are not used until its access is repaired.',
+  'homePrivacy.secretsDamaged':
+    'The file with your API keys is damaged and was left as it is: {path}. Restore it, or move it away and enter your keys again.',
+  'homePrivacy.secretsLocked':
+    'What protects your API keys cannot be opened. Unlock your keyring, or restore the files in {path}, then start Qor again.',
+  'homePrivacy.secretsUnreadableTitle': 'Your API keys cannot be read',
   'homePrivacy.settingsUnreadable':
     'Your settings file is damaged and was left as it is: {path}. Until it is repaired or restored, the defaults hold and no change is saved.',
   'homePrivacy.settingsUnreadableTitle': 'Your settings cannot be read',

@@ -129,6 +129,7 @@ export { default as sidebarPreview } from './sidebarPreview.ts';
 export { default as skillBadge } from './skillBadge.ts';
 export { default as slashPicker } from './slashPicker.ts';
 export { default as sparkline } from './sparkline.ts';
+export { default as startFailure } from './startFailure.ts';
 export { default as statusBar } from './statusBar.ts';
 export { default as subAgentCard } from './subAgentCard.ts';
 export { default as subscriptionProvidersSection } from './subscriptionProvidersSection.ts';

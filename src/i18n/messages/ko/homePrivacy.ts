@@ -14,6 +14,11 @@ export default {
   'homePrivacy.contentPendingTitle': '검토가 필요한 파일',
   'homePrivacy.contentRefused':
     '다른 계정이 Qor 폴더를 변경할 수 있습니다. 접근 권한을 복구할 때까지 폴더의 파일을 사용하지 않습니다.',
+  'homePrivacy.secretsDamaged':
+    'API 키 파일이 손상되어 그대로 두었습니다: {path}. 파일을 되돌리거나, 다른 곳으로 옮긴 뒤 키를 다시 입력해 주세요.',
+  'homePrivacy.secretsLocked':
+    'API 키를 보호하는 키를 열 수 없습니다. 키링의 잠금을 풀거나 {path}의 파일을 되돌린 뒤 Qor를 다시 시작해 주세요.',
+  'homePrivacy.secretsUnreadableTitle': 'API 키를 읽을 수 없습니다',
   'homePrivacy.settingsUnreadable':
     '설정 파일이 손상되어 그대로 두었습니다: {path}. 파일을 고치거나 되돌릴 때까지 기본 설정이 적용되며 변경 사항은 저장되지 않습니다.',
   'homePrivacy.settingsUnreadableTitle': '설정을 읽을 수 없습니다',

@@ -25,7 +25,7 @@ export const auditNotifications: CompositionModule = {
       },
     });
     tellOfNewDocuments(notificationService, context.qorHomeDocUpgradeMarkers ?? []);
-    return { ...(await startAudit(context)), notificationService };
+    return { ...(await startAudit(context, (notice) => notificationService.fire(notice))), notificationService };
   },
   stops: {
     'audit-logger': ({ auditLogger }) => auditLogger?.close(),

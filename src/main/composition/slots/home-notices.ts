@@ -1,8 +1,15 @@
 import { errorMessageOf } from '../../../shared/error-message.ts';
-import { notifyHomeOutcome, type NoticeContext, unreadableSettingsNotice } from '../../home/home-notices.ts';
+import { configurationFilePath } from '../../home/configuration/configuration-directory.ts';
+import {
+  notifyHomeOutcome,
+  type NoticeContext,
+  secretsNotice,
+  unreadableSettingsNotice,
+} from '../../home/home-notices.ts';
 import type { HomeOutcome } from '../../home/home-preconditions.ts';
 import { createLogger } from '../../logging/logger.ts';
 import { auditRestartNotice } from '../../permissions/audit/audit-stage.ts';
+import { secretKeyFolder } from '../../secrets/desktop-key.ts';
 import type { CompositionModule } from '../module.ts';
 
 declare module '../service-map.ts' {
@@ -24,6 +31,11 @@ export const homeNotices: CompositionModule = {
     context.auditLogger?.onPermissionAuditRestarted((restart) => void deliver(auditRestartNotice(restart)));
     const { settingsService } = context;
     if (settingsService?.isUnreadable) void deliver(unreadableSettingsNotice(settingsService.settingsPath));
+    if (context.secretsFailure && settingsService) {
+      const path = configurationFilePath(settingsService.secretsPath);
+      const notice = secretsNotice(context.secretsFailure, path, secretKeyFolder());
+      if (notice) void deliver(notice);
+    }
     if (!context.homeOutcome) return;
     notifyHomeOutcome(context.homeOutcome, { isDesktop: context.mode === 'desktop', deliver }).catch((error: unknown) =>
       log.warn('boot: a notice about the home was not shown: %s', errorMessageOf(error)),

@@ -11,6 +11,8 @@ import type { CompositionModule } from '../module.ts';
 declare module '../service-map.ts' {
   interface ServiceMap {
     settingsService: SettingsService;
+    /** Why the stored secrets cannot be used in this run. */
+    secretsFailure?: unknown;
   }
 }
 
@@ -30,24 +32,27 @@ export const settings: CompositionModule = {
       appVersion: APP_VERSION,
       systemLocale: host.systemLocale,
     });
-    await bringSecretsUpToDate(settingsService);
+    const secretsFailure = await bringSecretsUpToDate(settingsService);
     if (existsSync(logsDir())) pruneLogsByAge(logsDir(), settingsService.get('diagnostics').logRetentionDays);
 
     const adoptLanguage = () => adoptLocale(settingsService.get('appearance').language);
     settingsService.onChanged('appearance', () => void adoptLanguage());
     await adoptLanguage();
-    return { settingsService };
+    return { settingsService, ...(secretsFailure !== undefined && { secretsFailure }) };
   },
 };
 
 // A locked keyring or a damaged document must not keep the user out of everything else. What is not done is tried again at
 // the next start, and reading a secret says what is wrong.
-async function bringSecretsUpToDate(service: SettingsService): Promise<void> {
+async function bringSecretsUpToDate(service: SettingsService): Promise<unknown> {
+  let failure: unknown;
   try {
     await service.migrateSecrets();
     await service.deleteRetiredLlmVendorApiKeys();
   } catch (error) {
+    failure = error;
     log.warn({ err: error }, 'the stored secrets could not be brought up to date');
   }
   await service.deleteWithheldSecrets();
+  return failure;
 }

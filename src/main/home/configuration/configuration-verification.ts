@@ -8,7 +8,7 @@ import {
   QOR_HOME_CONFIGURATION_MARKER,
   QOR_HOME_CONFIGURATION_MARKER_CONTENT,
 } from '../qor-home.ts';
-import { quoteForShell } from '../shell-quote.ts';
+import { shellQuote } from '../../../shared/shell-quote.ts';
 import { windowsHomeBackend, type ConfigurationCheck } from '../windows-backend.ts';
 
 // Settings decide what the application may do, so the folder that holds them must be the user's alone, and finished.
@@ -41,9 +41,9 @@ function openPrivateHome(home: string): PinnedFolder {
   const folder = openFolder(home, `${HOME_UNVERIFIED} the home is not a directory`);
   const { uid, mode } = folder.status();
   const failure = !isOwnUser(uid)
-    ? `the folder is owned by another account. Fix it with: sudo chown "$(id -u)" ${quoteForShell(home)}`
+    ? `the folder is owned by another account. Fix it with: sudo chown "$(id -u)" ${shellQuote(home)}`
     : (mode & 0o022n) !== 0n
-      ? `group or others can write to the folder. Fix it with: chmod go-w ${quoteForShell(home)}`
+      ? `group or others can write to the folder. Fix it with: chmod go-w ${shellQuote(home)}`
       : undefined;
   if (failure === undefined) return folder;
   folder[Symbol.dispose]();

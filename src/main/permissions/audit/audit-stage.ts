@@ -1,7 +1,10 @@
+import { join } from 'node:path';
 import { t } from '../../../i18n/runtime.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import { type BootstrapContext, need } from '../../composition/service-map.ts';
+import { displayPath } from '../../home/display-path.ts';
 import type { SystemNotice } from '../../home/home-notices.ts';
+import { qorHome } from '../../home/qor-home.ts';
 import { createLogger } from '../../logging/logger.ts';
 import { createHostSecretStore } from '../../secrets/host-secret-store.ts';
 import { AuditLogger } from './audit-logger.ts';
@@ -20,7 +23,10 @@ export interface AuditServices {
   auditService: AuditService;
 }
 
-export async function startAudit(context: BootstrapContext): Promise<AuditServices> {
+export async function startAudit(
+  context: BootstrapContext,
+  notify: (notice: SystemNotice) => void,
+): Promise<AuditServices> {
   const { settingsService } = need(context, 'settingsService');
   const { encryption } = context.host;
   const auditService = new AuditService();
@@ -37,6 +43,7 @@ export async function startAudit(context: BootstrapContext): Promise<AuditServic
   } catch (error) {
     // A locked keyring or a full disk must not keep the user out. Until it is over, tools are refused with this reason.
     log.error('boot: the permission audit is not ready: %s', errorMessageOf(error));
+    notify(auditClosedNotice(errorMessageOf(error)));
   }
 
   const rotate = async () => {
@@ -59,6 +66,14 @@ export const auditRestartNotice = ({ date, file }: AuditRestart): SystemNotice =
     file === undefined
       ? t('be_permissionAudit.emptiedBody', { date })
       : t('be_permissionAudit.restartedBody', { date, file }),
+  bypassFocusGate: true,
+  sticky: true,
+});
+
+const auditClosedNotice = (reason: string): SystemNotice => ({
+  kind: 'system',
+  title: t('be_permissionAudit.closedTitle'),
+  body: t('be_permissionAudit.closedBody', { reason, folder: displayPath(join(qorHome(), 'secrets')) }),
   bypassFocusGate: true,
   sticky: true,
 });

@@ -1,2 +1,0 @@
-/** Reads back as exactly this path in any POSIX shell: for commands that a user is asked to run. */
-export const quoteForShell = (path: string): string => `'${path.replaceAll("'", `'\\''`)}'`;
