@@ -204,7 +204,8 @@ declare module '../channel-map.ts' {
     };
     [CHANNELS.chat.enterCheckpointView]: {
       args: [request: { sessionId: string; compactNum: number }, ...Group];
-      answer: { messageIndexAtCreation: number } | { error: string };
+      /** The messages are those of then, where they were kept. */
+      answer: { messageIndexAtCreation: number; messages?: TranscriptDisplayMessage[] } | { error: string };
     };
     [CHANNELS.chat.exitCheckpointView]: { args: Group; answer: unknown };
     [CHANNELS.chat.branchFromCheckpoint]: {

@@ -52,7 +52,7 @@ export function loadSessionMessagesForDisplay(deps: ChatSessionsContext, session
 }
 
 /** A row keeps its place: stars and rewinds name it by that. */
-const shownMessages = (rows: readonly ChatMessage[]) =>
+export const shownMessages = (rows: readonly ChatMessage[]) =>
   rows.flatMap((row, index) => {
     const isWhole = isRecord(row) && Boolean(row['role']) && row['content'] !== undefined && row['content'] !== null;
     return isWhole ? [projectTranscriptMessage(row, index)] : [];

@@ -63,8 +63,13 @@ test('the timeline is followed only while a window listens', () => {
   assert.equal(timeline.subscriberCount(), 0);
   const first = frames.subscribe((channel, frame) => void seen.push([channel, frame]));
   const second = frames.subscribe(() => undefined);
+  timeline.publish({ conversationId: 's', turnId: 'stream-7', event: said });
   timeline.publish({ conversationId: 's', turnId: 'stream-7', event: { kind: 'turn.completed' } });
-  assert.deepEqual(seen, [['qor:chat:stream', { streamId: 7, type: 'done' }]]);
+  const message = { text: 'hi', messageId: 'm', sendRequestId: 'own', origin: 'queue-auto', sessionId: 's' };
+  assert.deepEqual(seen, [
+    ['qor:chat:stream', { streamId: 7, type: 'user_message', ...message }],
+    ['qor:chat:stream', { streamId: 7, type: 'done' }],
+  ]);
   first();
   first();
   assert.equal(timeline.subscriberCount(), 1);

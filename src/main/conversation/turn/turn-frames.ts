@@ -124,8 +124,9 @@ export function subscribeTimelineFrames(timeline: Pick<ConversationTimeline, 'su
     subscribe(listener: (channel: string, payload: ProjectedFrame['payload']) => void): () => void {
       const remove = frames.event(({ channel, payload }) => listener(channel, payload));
       listeners += 1;
-      detach ??= timeline.subscribe(({ event, turnId }) => {
-        const frame = projectTurnEventFrame(event, { streamId: streamIdOfTurnId(turnId) });
+      detach ??= timeline.subscribe(({ event, turnId, conversationId }) => {
+        const place = { streamId: streamIdOfTurnId(turnId), sessionId: conversationId };
+        const frame = projectTurnEventFrame(event, place);
         if (frame) frames.fire(frame);
       }).unsubscribe;
       let isSubscribed = true;

@@ -255,7 +255,12 @@ test('the click that makes a branch lets its last question be answered, once', a
     sessions.appendCheckpoint(metadata, { ...checkpoint, summary: null, messageCountAtTrigger: 1, compactNum: 1 }),
   );
   const at = { sessionId, compactNum: 1 };
-  assert.deepEqual(await ask(chat.enterCheckpointView, at, 'main'), { messageIndexAtCreation: 1 });
+  const view = await ask(chat.enterCheckpointView, at, 'main');
+  assert.equal(view.messageIndexAtCreation, 1);
+  assert.deepEqual(
+    view.messages.map(({ content }: { content: string }) => content),
+    ['Question'],
+  );
   const branch = await ask(chat.branchFromCheckpoint, { ...at, intent: TYPED }, 'main');
   assert.equal(branch.shouldAutoContinue, true);
   const { newSessionId, branchContinuation } = branch;

@@ -6,6 +6,7 @@ import { refusal } from '../../conversation/chat-service/contracts.ts';
 import {
   loadLiveSessionForDisplay,
   loadSessionMessagesForDisplay,
+  shownMessages,
 } from '../../conversation/chat-service/session-display.ts';
 import { listCustomCommands } from '../../conversation/slash-commands/custom-commands.ts';
 import { isSafeSessionId } from '../../sessions/session-folders.ts';
@@ -99,9 +100,13 @@ export function registerSessionHandlers(context: ChatDomainContext, groups: Chat
   handle(chat.enterCheckpointView, {}, ({ contents }, request, groupId) => {
     const { loop } = groups.resolveChatGroup(groupId, contents);
     if (!isRecord(request) || request.sessionId !== loop.getSessionId()) return refusal('session-mismatch');
-    const { checkpoints = [] } = memoryManager.sessions.loadSessionMetadata(request.sessionId) ?? {};
+    const { sessions } = memoryManager;
+    const { checkpoints = [] } = sessions.loadSessionMetadata(request.sessionId) ?? {};
     const checkpoint = checkpoints.find(({ compactNum }) => compactNum === request.compactNum);
-    return checkpoint ? { messageIndexAtCreation: checkpoint.messageCountAtTrigger } : refusal('checkpoint-not-found');
+    if (!checkpoint) return refusal('checkpoint-not-found');
+    const { compactNum = 0, messageCountAtTrigger: count } = checkpoint;
+    const snapshot = sessions.loadCheckpointSnapshot(request.sessionId, compactNum);
+    return { messageIndexAtCreation: count, ...(snapshot && { messages: shownMessages(snapshot.slice(0, count)) }) };
   });
   // What the window shows of a checkpoint is its own affair: the chat itself never left the present.
   handle(chat.exitCheckpointView, {}, () => ({ ok: true }));
