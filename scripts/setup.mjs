@@ -3,11 +3,12 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { accessSync, constants, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { delimiter, join, relative } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
 const installedStamp = join(root, 'node_modules', '.qor-installed');
+const fontsStamp = join(root, 'node_modules', '.qor-fonts'); // to ask for them takes longer than all else here
 
 const browsers = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable'];
 
@@ -38,6 +39,7 @@ export function onPath(program) {
 }
 
 function hasFont(pattern) {
+  if (existsSync(fontsStamp)) return true;
   const found = spawnSync('fc-list', [pattern, 'family'], { encoding: 'utf8' });
   return found.status === 0 && found.stdout.trim() !== '';
 }
@@ -72,7 +74,10 @@ export function ensureSystem() {
     return;
   }
   const missing = systemNeeds.filter((need) => !need.present());
-  if (missing.length === 0) return;
+  if (missing.length === 0) {
+    if (!existsSync(fontsStamp)) writeFileSync(fontsStamp, '');
+    return;
+  }
   const packages = missing.map((need) => need.package);
   const reasons = missing.map((need) => `${need.package} (${need.why})`).join(', ');
   if (!onPath('apt-get')) {
@@ -117,9 +122,15 @@ export function run(program, args, options = {}) {
 
 /** Every file below a folder of the project, as sorted paths from its root. */
 export function filesBelow(folder) {
-  if (!existsSync(join(root, folder))) return [];
-  return readdirSync(join(root, folder), { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => relative(root, join(entry.parentPath ?? entry.path, entry.name)))
-    .sort();
+  return existsSync(join(root, folder)) ? walk(folder).sort((a, b) => (a < b ? -1 : 1)) : [];
+}
+
+// Every start walks through all sources. Node's own recursion takes five times as long.
+function walk(folder, files = []) {
+  for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) walk(path, files);
+    else if (entry.isFile()) files.push(path);
+  }
+  return files;
 }

@@ -13,6 +13,7 @@ const DELTAS = 2_000;
 const model = 'bench-model';
 
 export const name = 'model stream, 2,000 deltas';
+export const limit = 1.2;
 
 export async function run() {
   installModelCatalog({ schemaVersion: 1, providers: {} });

@@ -8,6 +8,7 @@ import { performance } from 'node:perf_hooks';
 const ROUNDS = 60;
 
 export const name = 'settings and secrets: load';
+export const limit = 5;
 
 export async function run() {
   const { SettingsService } = await import('../../src/main/settings/settings-service.ts');

@@ -1,14 +1,15 @@
 // A long conversation in Chromium: opening it, adding to its last answer, and the frames of a long answer that streams.
 
 export const rows = [
-  row('transcript: open 5,000 entries', 'openPlainText', 'openConversation'),
-  row('transcript: one streamed update', 'plainTextUpdate', 'streamedUpdate'),
+  row('transcript: open 5,000 entries, of 100 ms', 100, 'openConversation', 1),
+  row('transcript: one streamed update, of 1.5 ms', 1.5, 'streamedUpdate', 1),
   row('transcript: longest frame of a long answer', 'emptyFrame', 'longestFrame'),
 ];
 
 let built;
 
-function row(name, baseline, measured) {
+/** The baseline is a measure of the page too, or the time that the work may take. */
+function row(name, baseline, measured, limit) {
   const run = async () => {
     const [{ chromium }, { buildTestPage }, { findBrowser }] = await Promise.all([
       import('playwright-core'),
@@ -19,12 +20,13 @@ function row(name, baseline, measured) {
     const browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] });
     try {
       const page = await (await built)(browser, { width: 1240, height: 900 });
-      return { baseline: await measure(page, baseline), measured: await measure(page, measured) };
+      const allowed = typeof baseline === 'number' ? baseline : await measure(page, baseline);
+      return { baseline: allowed, measured: await measure(page, measured) };
     } finally {
       await browser.close();
     }
   };
-  return { name, run };
+  return { name, run, limit };
 }
 
 async function measure(page, name) {

@@ -162,31 +162,12 @@ const measures = {
     return median(times);
   },
 
-  /** The same texts of the same screens, as plain paragraphs. */
-  openPlainText() {
-    const times = Array.from({ length: 7 }, () => {
-      const root = createRoot(container);
-      const texts = conversation.slice(-96).flatMap((entry) => ('text' in entry ? [entry.text] : []));
-      const took = time(() => flushSync(() => root.render(texts.map((text, at) => <p key={at}>{text}</p>))));
-      root.unmount();
-      return took;
-    });
-    return median(times);
-  },
-
   async streamedUpdate() {
     const page = mount();
     const before: TranscriptEntries = [...conversation, { kind: 'user', text: 'And now?' }];
     page.draw(before, true);
     const took = await timeUpdates((text) => page.draw([...before, answerOf(text)], true));
     page.end();
-    return took;
-  },
-
-  async plainTextUpdate() {
-    const root = createRoot(container);
-    const took = await timeUpdates((text) => flushSync(() => root.render(<p>{text}</p>)));
-    root.unmount();
     return took;
   },
 
