@@ -4,13 +4,14 @@ import { TEST_IDS, testIdSelector } from '../../src/ui/renderer/kit/test-ids.ts'
 import { type Reply, startModelServer } from '../model-server/model-server.ts';
 import { type Application, startQor } from './application.ts';
 
+const composer = testIdSelector(TEST_IDS.composer);
 const transcript = '[data-testid=chat-transcript-log]';
 const says = (text: string) => `document.querySelector('${transcript}')?.innerText.includes(${JSON.stringify(text)})`;
 const isIdle = `document.querySelector('[data-testid=composer-send-button]')`;
 const decision = `document.querySelector('${testIdSelector(TEST_IDS.approveButton)}')`;
 
 async function write(qor: Application, text: string): Promise<void> {
-  await qor.click(testIdSelector(TEST_IDS.composer));
+  await qor.click(composer);
   await qor.type(text);
   await qor.press('Enter');
 }
@@ -27,14 +28,19 @@ test('what a turn said outlives a reload, a lost connection, and the death of th
   const ollama = { baseUrl: server.baseUrl('openai-chat'), model: 'small' };
   const first = await startQor(t, { settings: { llm: { provider: 'ollama', vendors: { ollama } } } });
 
-  // The very first turn waits for a decision when the program dies.
+  // The very first turn waits for a decision, and the user has begun to write, when the program dies.
   await write(first, 'Remember this');
   await first.waitFor(decision);
+  await first.click(composer);
+  await first.type('And now?');
+  await first.evaluate('new Promise((resolve) => requestAnimationFrame(resolve))');
   await first.kill('SIGKILL');
   const second = await startQor(t, { home: first.home });
   await second.waitFor(`${says('Remember this')} && document.querySelector('[data-testid=interrupted-turn-banner]')`);
 
-  await write(second, 'And now?');
+  await second.waitFor(`document.querySelector('${composer}').value === 'And now?'`);
+  await second.click(composer);
+  await second.press('Enter');
   await second.waitFor(`${says('Half of it and')} && ${isIdle}`);
   assert.ok(await second.evaluate(says('The connection to the model was lost in the middle of its answer.')));
 
@@ -42,7 +48,7 @@ test('what a turn said outlives a reload, a lost connection, and the death of th
   await second.waitFor(says('From the very beginning on.'));
   await second.evaluate('void (window.isOld = true, location.reload())');
   await second.waitFor(`!window.isOld && ${says('From the very beginning on.')}`);
-  await second.click(testIdSelector(TEST_IDS.composer));
+  await second.click(composer);
   await second.press('Escape');
   await second.waitFor(`${isIdle} && ${says('Stopped by user')}`);
 

@@ -1,6 +1,6 @@
 export default {
   'useChatState.notSaved':
-    'This could not be saved, and is lost if Qor closes now. Check the free space on your disk; the next message saves it too.',
+    'This could not be saved. It is lost when you leave this conversation or close Qor. Check the free space on your disk; the next message saves it too.',
   'useChatState.autoCompactFailed': 'The conversation could not be shortened automatically. The answer goes on.',
   'useChatState.llmStatusFallback': 'Trying another model{to}…',
   'useChatState.llmStatusRetry': 'Trying again ({attempt} of {max})…',

@@ -1,6 +1,6 @@
 export default {
   'useChatState.notSaved':
-    '대화를 저장하지 못했습니다. 지금 Qor를 닫으면 이 내용이 사라집니다. 디스크의 남은 공간을 확인하세요. 다음 메시지를 보낼 때 함께 저장됩니다.',
+    '대화를 저장하지 못했습니다. 이 대화를 떠나거나 Qor를 닫으면 이 내용이 사라집니다. 디스크의 남은 공간을 확인하세요. 다음 메시지를 보낼 때 함께 저장됩니다.',
   'useChatState.autoCompactFailed': '대화를 자동으로 줄이지 못했습니다. 답변은 계속됩니다.',
   'useChatState.llmStatusFallback': '다른 모델로 시도하는 중{to}…',
   'useChatState.llmStatusRetry': '다시 시도하는 중 ({attempt}/{max})…',

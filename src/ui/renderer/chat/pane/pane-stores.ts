@@ -17,6 +17,7 @@ import { PaneWarning } from './pane-warning.ts';
 import { keepQueueWithConversation } from './queue-keeper.ts';
 import { RoleChoice } from './role-choice.ts';
 import { CheckpointActions } from './review/checkpoint-actions.ts';
+import { keepUnsentText } from './unsent-text.ts';
 
 export type PaneStores = ReturnType<typeof createStores>;
 
@@ -91,13 +92,14 @@ export function usePaneStores(chatGroupId: string): PaneStores {
     approvals: useWindowService('approvals'),
   };
   const [stores] = useState(() => createStores(chatGroupId, chat, services));
-  const { sessions, checkpoints, warning, roles, queue } = stores;
+  const { sessions, checkpoints, warning, roles, queue, draft } = stores;
   const { refreshSessions } = services.sessionsList;
   useEffect(() => sessions.start(), [sessions]);
   useEffect(() => checkpoints.dispose, [checkpoints]);
   useEffect(() => roles.start(), [roles]);
   useEffect(() => queue.delivery.start(warning.show), [queue, warning]);
   useEffect(() => keepQueueWithConversation(sessions, queue.store), [sessions, queue]);
+  useEffect(() => keepUnsentText(localStorage, chatGroupId, draft, queue.store), [chatGroupId, draft, queue]);
   useEffect(() => {
     const stops = [
       chat.onMoved(() => void sessions.followTurn()),

@@ -38,8 +38,9 @@ export function TurnCost({ summary }: { summary: TurnSummary }) {
   const { t, locale } = useI18n();
   const pricing = use(PricingContext);
   const { showsCost, activeVendor } = use(TranscriptSettingsContext);
-  if (!showsCost) return null;
   const { freshInputTokens, tokensOut, cacheReadTokens = 0 } = summary;
+  const total = freshInputTokens + cacheReadTokens + tokensOut;
+  if (!showsCost || total === 0) return null; // a provider that was cut off never said how many there were
   const count = (value: number) => new Intl.NumberFormat(locale, { notation: 'compact' }).format(value);
   const cost = turnCost(summary, pricing, activeVendor);
   const detail = { input: count(freshInputTokens), output: count(tokensOut), cached: count(cacheReadTokens) };
@@ -49,7 +50,7 @@ export function TurnCost({ summary }: { summary: TurnSummary }) {
       title={t('assistantCard.tokensDetail', detail)}
       className="ml-1 whitespace-nowrap tabular-nums"
     >
-      {t('assistantCard.tokens', { count: count(freshInputTokens + cacheReadTokens + tokensOut) })}
+      {t('assistantCard.tokens', { count: count(total) })}
       {cost !== undefined && ` · ${formatCost(cost, locale)}`}
     </span>
   );

@@ -1,0 +1,50 @@
+import { errorMessageOf } from '../../../../shared/error-message.ts';
+import type { ComposerDraft, DraftState } from '../composer/composer-draft.ts';
+import { inlineTokens } from '../composer/inline-tokens.ts';
+import type { MessageQueueStore } from '../state/message-queue-store.ts';
+
+/**
+ * What was written and not sent yet outlives the page, whether that is loaded anew or crashes with the program. It comes
+ * back to the composer, queued messages first: none of them goes out by itself in another turn than it was written for.
+ */
+export function keepUnsentText(
+  storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>,
+  chatGroupId: string,
+  draft: Pick<ComposerDraft, 'subscribe' | 'getSnapshot' | 'type'>,
+  queue: Pick<MessageQueueStore, 'subscribe' | 'getPending'>,
+): () => void {
+  const key = `qor.unsent-text.${chatGroupId}`;
+  let kept = storage.getItem(key) ?? '';
+  if (kept !== '' && draft.getSnapshot().text === '') draft.type(kept);
+  const save = () => {
+    const texts = [...queue.getPending().map(({ text }) => text), textOf(draft.getSnapshot())];
+    const unsent = texts.filter((text) => text.trim() !== '').join('\n\n');
+    if (unsent === kept) return;
+    kept = unsent;
+    try {
+      if (unsent === '') storage.removeItem(key);
+      else storage.setItem(key, unsent);
+    } catch (error) {
+      console.warn('[qor] what is written could not be kept:', errorMessageOf(error));
+    }
+  };
+  save();
+  const stops = [draft.subscribe(save), queue.subscribe(save)];
+  return () => {
+    for (const stop of stops) stop();
+    storage.removeItem(key); // the pane was closed
+  };
+}
+
+/** Pasted text is written out. Files and images are gone with the page, and their tokens with them. */
+function textOf({ text, attachments }: DraftState): string {
+  let written = '';
+  let end = 0;
+  for (const token of inlineTokens(text)) {
+    const attachment = attachments.find(({ kind, n }) => kind === token.kind && n === token.n);
+    if (!attachment) continue;
+    written += text.slice(end, token.start) + (attachment.kind === 'paste' ? attachment.text : '');
+    end = token.end;
+  }
+  return written + text.slice(end);
+}
