@@ -12,7 +12,7 @@ if (!process.env.QOR_TEST_READY) {
   const again = spawnSync(nodeProgram(), [join(root, 'scripts', 'test.mjs'), ...process.argv.slice(2)], {
     cwd: root,
     stdio: 'inherit',
-    env: { ...toolEnvironment(), QOR_TEST_READY: '1' },
+    env: { ...toolEnvironment(), LC_ALL: 'C.UTF-8', QOR_TEST_READY: '1' }, // programs speak to the tests in one language
   });
   process.exit(again.status ?? 1);
 }

@@ -1,4 +1,4 @@
-import { basename } from 'node:path';
+import { basename, join } from 'node:path';
 import { t } from '../../i18n/runtime.ts';
 import { CodedError } from '../../shared/coded-error.ts';
 import { errorMessageOf } from '../../shared/error-message.ts';
@@ -8,8 +8,9 @@ import type { ConfigTrustBoot } from './trust/config-trust.ts';
 import type { QorHomeRefusal } from './home-errors.ts';
 import type { HomeOutcome } from './home-preconditions.ts';
 import { PRESERVED_PREFIX } from './configuration/legacy-cleanup.ts';
+import { getQorHomePrivacyFailure } from './home-privacy.ts';
 import type { QorHomePrivacyResult } from './privacy-result.ts';
-import { QOR_HOME_RUNTIME_DIRECTORY } from './qor-home.ts';
+import { QOR_HOME_CONFIGURATION_DIRECTORY, QOR_HOME_RUNTIME_DIRECTORY, qorHome } from './qor-home.ts';
 import { windowsHomeBackend } from './windows-backend.ts';
 
 // What the start found out or changed in the home is told once there is somebody to tell it to.
@@ -35,9 +36,10 @@ export async function notifyHomeOutcome(outcome: HomeOutcome, context: NoticeCon
   await notifyHomeContentPending(outcome.trust, context);
 }
 
-async function tell(context: NoticeContext, title: string, body: string): Promise<boolean> {
+async function tell(context: NoticeContext, title: string, body: string, mustAct = false): Promise<boolean> {
   if (!context.isDesktop) return false;
-  return (await context.deliver({ kind: 'system', title, body, bypassFocusGate: true })).accepted;
+  const notice: SystemNotice = { kind: 'system', title, body, bypassFocusGate: true, ...(mustAct && { sticky: true }) };
+  return (await context.deliver(notice)).accepted;
 }
 
 export async function notifyConfigurationPreserved(
@@ -81,15 +83,18 @@ export async function notifyHomeContentPending(trust: ConfigTrustBoot, context: 
   const unavailable = 'unavailable' in trust ? trust.unavailable : undefined;
   const cause = unavailable ?? ('state' in trust ? trust.state : '');
   log.warn('boot: Qor folder content is not trusted until it is reviewed: %s', cause);
-  await tell(context, t('homePrivacy.contentPendingTitle'), pendingText(unavailable));
+  await tell(context, t('homePrivacy.contentPendingTitle'), pendingText(unavailable), unavailable !== undefined);
 }
 
 function pendingText(unavailable: QorHomeRefusal | undefined): string {
   switch (unavailable) {
     case 'recovery':
-      return t('homePrivacy.configurationRecovery');
+      return t('homePrivacy.configurationRecovery', {
+        folder: displayPath(join(qorHome(), QOR_HOME_CONFIGURATION_DIRECTORY)),
+      });
     case 'permissions':
-      return t('homePrivacy.contentRefused');
+      // The reason ends with the command that mends it.
+      return `${t('homePrivacy.contentRefused')} ${getQorHomePrivacyFailure()?.reason ?? ''}`.trim();
     case undefined:
       return t('homePrivacy.contentPending');
   }

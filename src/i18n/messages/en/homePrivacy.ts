@@ -9,7 +9,7 @@ export default {
     'A settings file from an earlier version was not taken over. It was kept as {file} at {path}.',
   'homePrivacy.configurationPreservedTitle': 'Earlier settings kept',
   'homePrivacy.configurationRecovery':
-    'Qor could not finish a change to its folder, so the files in it are not used until you review them.',
+    'Qor could not finish a change to its folder, so the files in it are not used. Move {folder} aside, start Qor again, and copy back what you miss.',
   'homePrivacy.contentPending':
     'Files in your Qor folder were changed from outside. They are not used until you review them in the settings.',
   'homePrivacy.contentPendingTitle': 'Files are waiting for your review',

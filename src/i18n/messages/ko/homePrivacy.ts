@@ -9,7 +9,7 @@ export default {
     '이전 버전의 설정 파일은 가져오지 않았습니다. {path}에 {file}(으)로 보관했습니다.',
   'homePrivacy.configurationPreservedTitle': '이전 설정 보관됨',
   'homePrivacy.configurationRecovery':
-    'Qor 폴더의 변경을 마치지 못했습니다. 검토할 때까지 폴더의 파일을 사용하지 않습니다.',
+    'Qor 폴더의 변경을 마치지 못했습니다. 그래서 폴더의 파일을 사용하지 않습니다. {folder} 폴더를 옮기고 Qor를 다시 시작한 뒤 필요한 파일을 되돌려 놓으세요.',
   'homePrivacy.contentPending': 'Qor 폴더의 파일이 외부에서 변경되었습니다. 설정에서 검토할 때까지 사용하지 않습니다.',
   'homePrivacy.contentPendingTitle': '검토가 필요한 파일',
   'homePrivacy.contentRefused':

@@ -69,7 +69,10 @@ export function initialConfigTrustManifest({ hadLegacyConfiguration, hasCommitte
 export function loadConfigTrustManifest(home: string): ConfigTrustManifest | 'missing' | 'invalid' {
   try {
     const bytes = readProtectedConfigurationFile(join(home, QOR_HOME_TRUST_MANIFEST));
-    return bytes ? (parseConfigTrustManifest(bytes.toString('utf8')) ?? 'invalid') : 'missing';
+    if (!bytes) return 'missing';
+    const manifest = parseConfigTrustManifest(bytes.toString('utf8'));
+    if (!manifest) log.warn('the record of trusted content is damaged and is made anew');
+    return manifest ?? 'invalid';
   } catch (error) {
     log.warn({ err: error }, 'the record of trusted content cannot be read and is made anew');
     return 'invalid';

@@ -62,7 +62,7 @@ test('permissions are commanded from the chat', async (t) => {
   const run = (args: string) => runPermissionCommand(args, conversation, { permissionManager, workspace });
 
   for (const [args, answer] of [
-    ['', /Permission mode: strict[^]*A model reviews[^]*- \//],
+    ['', /Permission mode: strict[^]*A model reviews[^]*- [~/]/],
     ['mode default', /Permission mode: default/],
     [`dir allow "${folder}" --session`, /for this conversation/],
     [`dir allow "${folder}"`, /Opened for the agent/],
