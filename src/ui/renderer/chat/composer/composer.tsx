@@ -126,6 +126,7 @@ export function Composer(props: ComposerProps) {
       <AttachmentChips attachments={attached} onOpen={openExternal} onRemove={draft.remove} />
       <div
         ref={box}
+        data-tour-anchor="composer-input"
         className="rounded-composer border border-border-strong bg-input-bar-bg transition-colors focus-within:has-[textarea:focus]:border-ring/60"
         onDragOver={(event) => {
           if (event.dataTransfer.types.includes('Files')) event.preventDefault();
@@ -159,7 +160,6 @@ export function Composer(props: ComposerProps) {
               t,
             )}
             data-testid={TEST_IDS.composer}
-            data-tour-anchor="composer-input"
             className={cn(
               'block field-sizing-content max-h-[40cqh] min-h-[calc(2lh+1rem)] w-full resize-none bg-transparent px-4 pt-3 pb-1 text-read outline-none',
               sending && 'text-muted-foreground',

@@ -19,6 +19,8 @@ export class ReadingPosition {
   #isGoingToEnd = false;
   /** Where the view was set last. The browser tells of that later, when the view may have another size. */
   #settledTop = 0;
+  /** Where the user read while the text was last on screen. */
+  #place: { turn: string; top: number } | undefined;
   #state: ReadingState = { atEnd: true, hasNews: false };
 
   readonly subscribe = this.#changed.event;
@@ -42,14 +44,24 @@ export class ReadingPosition {
     viewport.addEventListener('scroll', this.#read, { passive: true });
     viewport.addEventListener('click', onToggle, { capture: true });
     this.#anchor();
+    this.#findPlace(viewport);
     this.settle();
     return () => {
+      this.#place = this.#state.atEnd ? undefined : placeIn(viewport);
       sizes.disconnect();
       viewport.removeEventListener('scroll', this.#read);
       viewport.removeEventListener('click', onToggle, { capture: true });
       this.#viewport = undefined;
     };
   };
+
+  /** The same conversation is shown again, after something else was in its pane. */
+  #findPlace(viewport: HTMLElement): void {
+    if (this.#state.atEnd || !this.#place) return;
+    const turn = viewport.querySelector(`[data-turn-start="${this.#place.turn}"]`);
+    if (turn) viewport.scrollTop += topIn(viewport, turn) - this.#place.top;
+    else this.#update({ atEnd: true });
+  }
 
   readonly #read = (): void => {
     const viewport = this.#viewport;
@@ -106,6 +118,15 @@ export class ReadingPosition {
   #anchor(): void {
     if (this.#viewport) this.#viewport.style.overflowAnchor = this.#state.atEnd ? 'none' : 'auto';
   }
+}
+
+const topIn = (viewport: Element, turn: Element) =>
+  turn.getBoundingClientRect().top - viewport.getBoundingClientRect().top;
+
+function placeIn(viewport: HTMLElement) {
+  const turns = [...viewport.querySelectorAll<HTMLElement>('[data-turn-start]')];
+  const read = turns.findLast((turn) => topIn(viewport, turn) <= 0) ?? turns[0];
+  return read && { turn: read.dataset.turnStart!, top: topIn(viewport, read) };
 }
 
 const distanceToEnd = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement) =>

@@ -61,6 +61,7 @@ function TourCard({ store, scenario, index }: TourCardProps) {
             ref={aboveWebSurfaces}
             data-testid={TEST_IDS.spotlightTourCard}
             aria-label={scenario.title}
+            side={place && place.height > innerHeight / 2 ? 'right' : 'top'}
             sideOffset={12}
             collisionPadding={12}
             onOpenAutoFocus={(event) => event.preventDefault()}

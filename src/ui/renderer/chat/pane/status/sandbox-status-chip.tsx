@@ -60,10 +60,10 @@ const REASONS: Readonly<Record<string, string>> = {
 };
 
 function offWarning(
-  { shellExecutionPlan: plan, windowsSubstrate: windows }: SandboxStatusReport,
+  { shell, shellExecutionPlan: plan, windowsSubstrate: windows }: SandboxStatusReport,
   t: ReturnType<typeof useI18n>['t'],
 ) {
-  if (!plan || plan.sandboxed) return undefined;
+  if (!plan || plan.sandboxed || shell.state === 'unknown') return undefined; // the host has just started
   const isChecking =
     plan.requestedSandbox && windows?.shellLocalNetworkAccess === true && windows.mxc?.state === 'checking';
   if (isChecking) return { testId: 'sandbox-checking-status', text: t('sandboxStatus.checking') };
