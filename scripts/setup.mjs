@@ -87,14 +87,21 @@ export function ensureSystem() {
   }
   const command = `apt-get update -qq && apt-get install -y -qq -o DPkg::Lock::Timeout=300 --no-install-recommends ${packages.join(' ')}`;
   const asRoot = process.getuid?.() === 0 ? [] : mayUseSudo() ? ['sudo', '-n', 'env'] : undefined;
-  if (!asRoot) fail(`Qor needs ${reasons}. This installs it:\n\n  sudo sh -c '${command}'\n`);
+  const byHand = `${onPath('sudo') ? 'sudo sh' : 'su'} -c '${command}'`;
+  if (!asRoot) return doWithout(packages, `${reasons}. Who may install packages here runs this:\n\n  ${byHand}\n`);
   console.log(`Installing ${packages.join(', ')} ...`);
   const [program, ...before] = [...asRoot, 'sh', '-c', `${command} >/dev/null`];
   const installed = spawnSync(program, before, {
     stdio: ['ignore', 'inherit', 'inherit'],
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   });
-  if (installed.status !== 0) fail(`The installation failed. Try it by hand:\n\n  sudo sh -c '${command}'\n`);
+  if (installed.status !== 0) doWithout(packages, `${reasons}. Their installation failed; by hand:\n\n  ${byHand}\n`);
+}
+
+/** Without a browser there is nothing to see, without the others Qor does less. */
+function doWithout(packages, missing) {
+  if (!packages.includes('chromium')) return console.log(`Qor does less without ${missing}`);
+  fail(`Qor needs ${missing}\nA browser that is not installed does too: QOR_BROWSER=/path/to/chrome npm start`);
 }
 
 function mayUseSudo() {
