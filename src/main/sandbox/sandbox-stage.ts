@@ -3,15 +3,18 @@ import { envForcedBooleanForSettingsPath, resolveEnvBackedBoolean } from '../../
 import { PERMISSIONS } from '../../shared/ipc-channels.ts';
 import { type BootstrapContext, need } from '../composition/service-map.ts';
 import { emit } from '../ipc/handle.ts';
+import { hasHeadlessExecFlags } from '../headless/exec-arguments.ts';
 import { createLogger } from '../logging/logger.ts';
 import { createEgressAskRuntimeCallback, type EgressAskCallback } from '../permissions/network/egress-ask.ts';
 import { setWorkerEgressAllowlists, workerEgressExtensions } from '../permissions/network/worker-allowlists.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
 import { noteEgressRefusal } from '../shell/network-refusals.ts';
+import type { SandboxCapability } from './contracts.ts';
 import { emitSandboxAudit, flushSandboxAudit } from './egress/audit-sink.ts';
 import { startEgressDenyMonitor } from './egress/deny-monitor.ts';
 import { EgressProxy } from './egress/egress-proxy.ts';
 import { computeDynamicEndpointHosts } from './egress/model-endpoint-hosts.ts';
+import { foreseenCapability, rememberSandboxStart } from './last-start.ts';
 import { sweepSandboxProcessHomes } from './process-home.ts';
 import { sandboxRuntime } from './runtime/runtime-adapter.ts';
 import { AsrtRuntimeProbeError } from './runtime/runtime-probe.ts';
@@ -26,7 +29,9 @@ const SETTING = 'features.osToolSandbox';
 
 export interface SandboxServices {
   /** Settles when it is known how commands run. It never rejects. */
-  sandboxReady: Promise<void>;
+  sandboxReady: () => Promise<void>;
+  /** For a single prompt, which sets the sandbox up only when it runs a command. */
+  foreseenSandbox?: SandboxCapability;
 }
 
 let proxy: EgressProxy | undefined;
@@ -44,7 +49,13 @@ export function startSandbox(context: BootstrapContext): SandboxServices {
   sandboxState.markSandboxGatePendingAtBoot();
   sandboxState.setShellSandboxRequestedAtBoot(isRequested);
   sandboxState.setPluginWorkerConfinementRequestedAtBoot(isConfinementRequested);
-  return { sandboxReady: activate(context, features.osToolSandbox, isConfinementRequested) };
+  let ready: Promise<void> | undefined;
+  const sandboxReady = () => (ready ??= activate(context, features.osToolSandbox, isConfinementRequested));
+  // Most single prompts run no command, and the sandbox would take longer than all else that they do.
+  const isSinglePrompt = context.mode === 'headless' && hasHeadlessExecFlags(process.argv.slice(2));
+  const foreseenSandbox = isSinglePrompt ? foreseenCapability() : undefined;
+  if (!foreseenSandbox) void sandboxReady();
+  return { sandboxReady, foreseenSandbox };
 }
 
 async function activate(context: BootstrapContext, settingOn: boolean, forExtensions: boolean): Promise<void> {
@@ -64,11 +75,20 @@ async function activate(context: BootstrapContext, settingOn: boolean, forExtens
   }
   const decision = decideSandboxGate({ ...gate, depsOk: causes.length === 0 });
   sandboxState.setSandboxBootOutcome({ ...decision, causes });
+  remember(sandboxRuntime.isAsrtSandboxActive());
   log.info('sandbox: %s (%s)', decision.action, decision.reason);
   const { hostClassifiesRisk } = need(context, 'settingsService').settingsService.get('features');
   const sandboxActive = sandboxRuntime.isAsrtSandboxActive();
   if (shouldWarnHostClassifyInterlock({ hostClassifiesRisk, sandboxActive })) {
     log.warn('the host grades the risk of tools itself, and no sandbox is active');
+  }
+}
+
+function remember(isActive: boolean): void {
+  try {
+    rememberSandboxStart(isActive);
+  } catch (error) {
+    log.warn('the next start cannot foresee the sandbox: %s', errorMessageOf(error));
   }
 }
 

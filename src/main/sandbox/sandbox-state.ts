@@ -110,8 +110,19 @@ export class SandboxState {
   getHostShellExecutionPlan(executionMode: 'default' | 'host' = 'default'): HostShellExecutionPlan {
     const known = this.#plans.get(executionMode);
     if (known) return known;
-    const activeCapability = this.detectShellSandboxCapability();
-    const plan = buildHostShellExecutionPlan({
+    const plan = this.#planWith(this.detectShellSandboxCapability(), executionMode);
+    this.#plans.set(executionMode, plan);
+    this.#issued.set(plan, this.getSandboxGeneration());
+    return plan;
+  }
+
+  /** How commands will run if the sandbox turns out so. No permit holds for it. */
+  foreseeHostShellExecutionPlan(capability: SandboxCapability): HostShellExecutionPlan {
+    return this.#planWith(capability, 'default');
+  }
+
+  #planWith(activeCapability: SandboxCapability, executionMode: 'default' | 'host'): HostShellExecutionPlan {
+    return buildHostShellExecutionPlan({
       platform: this.#platform,
       requestedSandbox: this.#isShellRequested,
       activeCapability,
@@ -120,9 +131,6 @@ export class SandboxState {
       // Who turned the sandbox off knows about it. Who asked for one and has none is told before each command.
       unavailableSandboxRequiresAsk: this.#isShellRequested && activeCapability.kind === 'none',
     });
-    this.#plans.set(executionMode, plan);
-    this.#issued.set(plan, this.getSandboxGeneration());
-    return plan;
   }
 
   isIssuedHostShellExecutionPlan(plan: HostShellExecutionPlan): boolean {

@@ -27,18 +27,22 @@ export async function startShells(context: BootstrapContext, parts: ToolExecutio
   parts.shellCalls = {
     ...shellCalls,
     async prepare(request) {
-      await sandboxReady;
+      await sandboxReady();
       return shellCalls.prepare(request);
     },
   };
   parts.sandboxFsContained = () => sandboxState.isActiveSandboxFilesystemContainedForPluginEffects();
   sessionScopeReleases.push(releaseEgressSessions, (isEnded) => backgroundShellManager.endSessions(isEnded));
   // A single run begins at once, and its prompt must not speak of a sandbox that is just being set up.
-  if (context.mode === 'headless') await sandboxReady;
+  const { foreseenSandbox } = context;
+  if (context.mode === 'headless' && !foreseenSandbox) await sandboxReady();
   return {
     shellTasks: { listShellTasks, controlShellTask },
     getShellExecution: () => ({
-      plan: sandboxState.getHostShellExecutionPlan(),
+      plan:
+        foreseenSandbox && sandboxState.isSandboxGateUndecidedAtBoot()
+          ? sandboxState.foreseeHostShellExecutionPlan(foreseenSandbox)
+          : sandboxState.getHostShellExecutionPlan(),
       canRequestHost: context.mode === 'desktop',
     }),
   };

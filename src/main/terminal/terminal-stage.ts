@@ -34,7 +34,7 @@ export function startTerminals(context: BootstrapContext): TerminalServices {
     agentLanes: {
       isContained,
       async spawn(spawn, sessionId) {
-        await context.sandboxReady;
+        await context.sandboxReady?.();
         return spawnAgentTerminalPty(spawn, sessionId);
       },
     },

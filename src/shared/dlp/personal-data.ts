@@ -107,9 +107,11 @@ export function luhnValid(text: string): boolean {
 
 export function replacePersonalData(
   text: string,
-  { pattern, valid }: PiiPattern,
+  { kind, pattern, valid }: PiiPattern,
   replace: (match: RegExpExecArray) => string,
 ): string {
+  // The first use of such a pattern prepares it, which takes longer than the rest of a short turn's masking.
+  if (kind === 'PHONE_INTL' && !text.includes('+')) return text;
   return replaceWholeMatches(text, pattern, (match) => (valid?.(match[0]) === false ? match[0] : replace(match)));
 }
 
