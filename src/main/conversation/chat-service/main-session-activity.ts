@@ -6,25 +6,30 @@ import type { ChatServiceContext } from './contracts.ts';
 
 const log = createLogger('chat-service');
 
-/** After a turn: the next start opens the conversation that the main chat was in, or a fresh one if the user wanted that. */
+/**
+ * After a turn: the conversation keeps its project, in whatever pane it is held. The next start opens the one that the
+ * main chat was in, or a fresh one if the user wanted that.
+ */
 export async function markMainSessionActivity(
   { conversationLoop: loop, memoryManager, chatGroupId = MAIN_CHAT_GROUP_ID }: ChatServiceContext,
   input: string,
   inputOrigin: TurnInputOrigin,
 ): Promise<void> {
-  if (loop.getSessionKind() !== 'main' || chatGroupId !== MAIN_CHAT_GROUP_ID) return;
+  if (loop.getSessionKind() !== 'main') return;
+  const isMainChat = chatGroupId === MAIN_CHAT_GROUP_ID;
   const { sessions } = memoryManager;
   const sessionId = loop.getSessionId();
   try {
     if (loop.getHistory().length === 0) {
-      if (input.trim() === '/new' && isUserKeyboardOrigin(inputOrigin)) await sessions.markMainActiveFresh();
+      if (isMainChat && input.trim() === '/new' && isUserKeyboardOrigin(inputOrigin))
+        await sessions.markMainActiveFresh();
       return;
     }
     const project = loop.getSessionProjectContext();
     if (!loop.getSessionProjectIsDefault() && Object.keys(project).length > 0) {
       await sessions.updateSessionMetadata(sessionId, (metadata) => ({ ...metadata, sessionKind: 'main', ...project }));
     }
-    await sessions.markMainActiveResume(sessionId);
+    if (isMainChat) await sessions.markMainActiveResume(sessionId);
   } catch (error) {
     log.warn('the main session could not be marked: %s', error); // the turn itself has been answered
   }

@@ -63,6 +63,18 @@ test('panes talk apart, a closed pane makes room, and so does a closed window', 
   await assert.rejects(ask(chat.getHistory, ''), { code: 'chat-group-required' });
 });
 
+test('a conversation keeps its project in whatever pane it is held, and the main chat its own conversation', async (t) => {
+  const { ask, services } = await startChatDomain(t, { text: 'Yes.' });
+  const { sessions } = services.memoryManager;
+  await ask(chat.getHistory, 'pane-1');
+  const { loop } = services.listChatGroupLoops().find((group) => group.loop !== services.conversationLoop)!;
+  const project = { projectRoot: '/somewhere/web', projectName: 'web' };
+  await loop.newConversation('main', project);
+  await ask(chat.send, typed('Hello'), 'pane-1');
+  assert.partialDeepStrictEqual(sessions.loadSessionMetadata(loop.getSessionId()), project);
+  assert.equal(sessions.loadMainActiveSessionState(), null);
+});
+
 test('guidance is told back as it was sent, and an app cannot speak as the user', async (t) => {
   const surfaces: unknown[] = [];
   const updateApprovalSurface = (operation: { kind: string; sessionId: string; surface: { id: number } | null }) =>
