@@ -4,7 +4,6 @@ import {
   applyReasoningDelta,
   applyTerminalError,
   applyToolStreamFrame,
-  cleanAssistantText,
   finalizeAssistant,
   finalizeReasoning,
   isToolStreamFrame,
@@ -12,6 +11,7 @@ import {
   upsertStreamingText,
 } from '../../../../shared/chat-stream-state.ts';
 import { llmStatusText } from '../../../../shared/llm-status-text.ts';
+import { cleanAssistantText } from '../../../../shared/output-directives.ts';
 import { stripSuggestedReplies } from '../../../../shared/suggested-replies.ts';
 import type { TranscriptEntries } from '../../../../shared/transcript-entries.ts';
 
