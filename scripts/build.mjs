@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { filesBelow, nodeProgram, root, run } from './setup.mjs';
+import { fail, filesBelow, nodeProgram, root, run } from './setup.mjs';
 
 const dist = join(root, 'dist');
 const builtStamp = join(dist, 'built');
@@ -140,7 +140,11 @@ export function buildIfChanged() {
   }
   if (built === sourcesNow()) return;
   console.log('Building Qor ...');
-  run(nodeProgram(), [fileURLToPath(import.meta.url)]);
+  try {
+    run(nodeProgram(), [fileURLToPath(import.meta.url)]);
+  } catch {
+    fail('Qor could not be built; the reason stands above.');
+  }
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll();

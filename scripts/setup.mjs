@@ -44,7 +44,7 @@ function hasFont(pattern) {
   return found.status === 0 && found.stdout.trim() !== '';
 }
 
-function fail(message) {
+export function fail(message) {
   console.error(message);
   process.exit(1);
 }
