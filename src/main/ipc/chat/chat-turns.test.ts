@@ -69,7 +69,7 @@ test('a conversation keeps its project in whatever pane it is held, and the main
   await ask(chat.getHistory, 'pane-1');
   const { loop } = services.listChatGroupLoops().find((group) => group.loop !== services.conversationLoop)!;
   const project = { projectRoot: '/somewhere/web', projectName: 'web' };
-  await loop.newConversation('main', project);
+  [loop.sessionProjectRoot, loop.sessionProjectName] = [project.projectRoot, project.projectName];
   await ask(chat.send, typed('Hello'), 'pane-1');
   assert.partialDeepStrictEqual(sessions.loadSessionMetadata(loop.getSessionId()), project);
   assert.equal(sessions.loadMainActiveSessionState(), null);
