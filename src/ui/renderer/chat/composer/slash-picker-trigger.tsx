@@ -32,7 +32,8 @@ export function SlashPickerTrigger(props: SlashPickerTriggerProps) {
     try {
       const [sources, custom] = await Promise.all([loadSlashSources(api), orNothing(loadCustomCommands?.())]);
       const menu = composerMenu({ ...props, sources, customCommands: custom?.commands ?? [] }, t);
-      const isShown = await showMenu({ x: box.left, y: box.bottom }, menu);
+      const hasRoomBelow = innerHeight - box.bottom > innerHeight / 3;
+      const isShown = await showMenu({ x: box.left, y: hasRoomBelow ? box.bottom : box.top }, menu);
       if (!isShown) console.error('[qor] composer menu was refused; nothing opened');
     } catch (error) {
       console.error('[qor] composer menu could not be built', error);

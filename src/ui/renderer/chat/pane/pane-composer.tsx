@@ -36,6 +36,7 @@ import { SessionTasksPanel } from './status/session-tasks-panel.tsx';
 import { ShellTasks } from './status/shell-tasks.tsx';
 import type { StatusData } from './status/use-status-bar-vendor.ts';
 import { ProjectSelector } from './surroundings/project-selector.tsx';
+import { useComposerMenuKey } from './use-composer-menu-key.ts';
 import { usePluginOffers } from './use-plugin-offers.ts';
 
 interface PaneComposerProps {
@@ -60,6 +61,7 @@ export function PaneComposer(props: PaneComposerProps) {
   const questions = useChatValue(chat, (state) => state.askQuestions);
   const { text, attachments: attached } = useSyncExternalStore(draft.subscribe, draft.getSnapshot);
   const [slashPickerOpen, setSlashPickerOpen] = useState(false);
+  useComposerMenuKey(setSlashPickerOpen);
 
   const { llm, marketplace, chat: chatSettings } = status.settings;
   const facts = useMemo(
