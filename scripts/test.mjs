@@ -49,7 +49,9 @@ function testFiles(isWanted) {
 
 function runTests(options, files) {
   if (files.length === 0) return true;
-  return run('node', [...options, '--test', '--test-reporter=./test/reporter.mjs', ...files]);
+  // a test that waits for ever is a failure with a name, not a run that never ends
+  const limits = ['--test-timeout=120000', '--test-force-exit'];
+  return run('node', [...options, '--test', ...limits, '--test-reporter=./test/reporter.mjs', ...files]);
 }
 
 const wanted = process.argv.slice(2);
