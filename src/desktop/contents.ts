@@ -208,12 +208,19 @@ export class Contents implements PageContents {
         if (!method.startsWith('Input.')) return session.send(method as never, params as never);
         this.#agentInputs++;
         const marked = method === 'Input.dispatchMouseEvent' ? { ...params, twist: AGENT_TWIST } : params;
-        return session.send(method as never, marked as never).finally(() => this.#agentInputs--);
+        return session.send(method as never, marked as never).finally(() => void this.#letAgentInputPass());
       },
       onEvent: session.onAny,
       onClose: session.onClosed,
       detach: session.detach,
     };
+  }
+
+  // The page tells of the input on a way of its own, which may take longer than the answer to the command. This question
+  // takes the same way.
+  async #letAgentInputPass(): Promise<void> {
+    await this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+    this.#agentInputs--;
   }
 
   /** What the browser says of a frame that sent something. Nothing for a frame that is not in this page. */
@@ -224,11 +231,11 @@ export class Contents implements PageContents {
   }
 
   async start(): Promise<void> {
-    await Promise.all([
+    const [{ frameTree }] = await Promise.all([
+      this.session.send('Page.getFrameTree'),
       this.session.send('Page.enable'),
       this.session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     ]);
-    const { frameTree } = await this.session.send('Page.getFrameTree');
     const add = ({ frame, childFrames }: typeof frameTree): void => {
       this.#frames.set(frame.id, { url: frame.url + (frame.urlFragment ?? '') });
       childFrames?.forEach(add);
