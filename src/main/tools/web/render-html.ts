@@ -55,7 +55,7 @@ function heightOf(value: unknown): number {
 const ESCAPES: Readonly<Record<string, string>> = { '<': '&lt;', '>': '&gt;', '&': '&amp;' };
 
 const STYLE =
-  'html,body{margin:0;padding:8px;background:transparent;color:#e5e7eb;' +
+  'html,body{margin:0;padding:8px;background:transparent;color:hsl(var(--foreground,220 13% 91%));' +
   'font-family:system-ui,-apple-system,"Segoe UI","Apple SD Gothic Neo","Noto Sans KR","Malgun Gothic",sans-serif}';
 
 export function wrapRenderHtmlDocument(html: string, title?: string): string {

@@ -141,7 +141,7 @@ function PanelBody({ chatGroupId, pane, panel, visible }: ChatPreviewRailProps &
         <AddTabMenu onOpen={open} />
         <Button
           variant="ghost"
-          className="size-7 px-0! text-muted-foreground hover:text-foreground"
+          className="size-7! px-0! text-muted-foreground hover:text-foreground"
           data-testid="chat-side-panel-close"
           aria-label={t('chatPreviewRail.closePanel')}
           title={t('chatPreviewRail.closePanel')}

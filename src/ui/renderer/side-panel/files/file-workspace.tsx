@@ -140,19 +140,22 @@ function ProjectFiles({ pane, groups, root, roots }: FileWorkspaceProps & { root
             title={t('chatPreviewRail.dirLoadError')}
             action={{ label: t('common.retry'), onClick: () => void listings.list(root) }}
           />
-        ) : tree.nodes.length + tree.outsideNodes.length === 0 && !top?.isLoading ? (
+        ) : tree.nodes.length + tree.outsideNodes.length === 0 && top?.isListed ? (
           <EmptyState title={t('chatPreviewRail.emptyState')} />
         ) : (
-          <WorkspaceFileTree
-            {...{ filter, selectedPath }}
-            nodes={tree.nodes}
-            root={fileKey(root, undefined)}
-            listings={state}
-            onOpenFile={setSelectedPath}
-            onToggleFolder={listings.toggle}
-            onRetry={(path) => void listings.list(path)}
-            onReveal={(path) => void reveal(path)}
-          />
+          // Rows that are known before the folder is listed would move away under the pointer.
+          (top?.isListed || top?.error) && (
+            <WorkspaceFileTree
+              {...{ filter, selectedPath }}
+              nodes={tree.nodes}
+              root={fileKey(root, undefined)}
+              listings={state}
+              onOpenFile={setSelectedPath}
+              onToggleFolder={listings.toggle}
+              onRetry={(path) => void listings.list(path)}
+              onReveal={(path) => void reveal(path)}
+            />
+          )
         )}
         {top?.truncated && (
           <p data-testid="chat-side-panel-fs-truncated" className="px-3 py-1 text-meta text-muted-foreground">
@@ -215,6 +218,7 @@ function ProjectFiles({ pane, groups, root, roots }: FileWorkspaceProps & { root
             size="sm"
             variant="ghost"
             className="m-1 h-7! self-start px-2!"
+            data-testid="chat-side-panel-preview-back"
             onClick={() => setSelectedPath(undefined)}
           >
             <Icon name={isNarrow ? 'arrowLeft' : 'close'} />

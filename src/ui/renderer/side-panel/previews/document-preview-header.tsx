@@ -92,7 +92,7 @@ function HeaderButton({ icon, label, onClick, isBusy = false }: HeaderButtonProp
   return (
     <Button
       variant="ghost"
-      className="size-7 px-0! text-muted-foreground hover:text-foreground"
+      className="size-7! px-0! text-muted-foreground hover:text-foreground"
       aria-label={label}
       title={label}
       disabled={isBusy}

@@ -9,7 +9,8 @@ import { FileTargetPreview } from './file-target-preview.tsx';
 import { HtmlTargetViewer } from './html-target-viewer.tsx';
 import { OpenImageButton } from './open-image-button.tsx';
 import { copyValueOf, type PreviewTarget } from './preview-target.ts';
-import { TextTargetPreview } from './tool-result-preview.tsx';
+import { PreviewTargetHeader } from './preview-target-header.tsx';
+import { TextTargetPreview } from './text-target-preview.tsx';
 import { UrlTargetViewer } from './url-target-viewer.tsx';
 
 export interface PreviewTargetViewerProps {
@@ -26,7 +27,7 @@ export function PreviewTargetViewer({ api, sessionId, target }: PreviewTargetVie
       return <HtmlTargetViewer target={target} />;
     case 'diff':
       return (
-        <Column>
+        <Column target={target}>
           <PathBox path={target.path} />
           <FileEditDiff data={target.diff} />
           {copy}
@@ -34,7 +35,7 @@ export function PreviewTargetViewer({ api, sessionId, target }: PreviewTargetVie
       );
     case 'image':
       return (
-        <Column>
+        <Column target={target}>
           <img src={target.dataUrl} alt={target.title} className="max-h-[28rem] max-w-full self-start object-contain" />
           {target.path && <PathBox path={target.path} />}
           <OpenImageButton path={target.path} />
@@ -54,7 +55,7 @@ export function PreviewTargetViewer({ api, sessionId, target }: PreviewTargetVie
         ['slot', target.slot],
       ] as const;
       return (
-        <Column>
+        <Column target={target}>
           <McpAppCardView payload={target.payload} originSessionId={sessionId} />
           <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 text-ui">
             {facts.map(
@@ -73,7 +74,7 @@ export function PreviewTargetViewer({ api, sessionId, target }: PreviewTargetVie
     }
     case 'json':
       return (
-        <Column>
+        <Column target={target}>
           <ToolPayloadBox value={target.value} />
           {copy}
         </Column>
@@ -84,7 +85,12 @@ export function PreviewTargetViewer({ api, sessionId, target }: PreviewTargetVie
   }
 }
 
-const Column = ({ children }: { children: ReactNode }) => <div className="flex flex-col gap-3 p-3">{children}</div>;
+const Column = ({ target, children }: { target: PreviewTarget; children: ReactNode }) => (
+  <div className="flex flex-col gap-3 p-3">
+    <PreviewTargetHeader target={target} />
+    {children}
+  </div>
+);
 
 const PathBox = ({ path }: { path: string }) => (
   <p

@@ -2,7 +2,7 @@ import 'react-data-grid/lib/styles.css';
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { type Column, DataGrid, type DataGridHandle } from 'react-data-grid';
 import { cn } from '../../kit/class-names.ts';
-import type { TableSheet } from './table-document.ts';
+import { columnLetters, rowNumberWidth, type TableSheet } from './table-document.ts';
 
 const ROW_HEIGHT = 24;
 const HEADER_HEIGHT = 26;
@@ -16,17 +16,6 @@ export interface CellChange {
   seq: number;
   advisory: boolean;
 }
-
-/** The name of a column: A to Z, then AA and on. */
-export function columnLetters(index: number): string {
-  let letters = '';
-  for (let n = index + 1; n > 0; n = Math.floor((n - 1) / 26)) {
-    letters = String.fromCharCode(65 + ((n - 1) % 26)) + letters;
-  }
-  return letters;
-}
-
-export const rowNumberWidth = (lastRow: number): number => Math.max(36, 8 * String(lastRow).length + 16);
 
 const noChanges: readonly CellChange[] = [];
 

@@ -24,6 +24,17 @@ export interface TableDocument {
   sheet: TableSheet;
 }
 
+/** The name of a column: A to Z, then AA and on. */
+export function columnLetters(index: number): string {
+  let letters = '';
+  for (let n = index + 1; n > 0; n = Math.floor((n - 1) / 26)) {
+    letters = String.fromCharCode(65 + ((n - 1) % 26)) + letters;
+  }
+  return letters;
+}
+
+export const rowNumberWidth = (lastRow: number): number => Math.max(36, 8 * String(lastRow).length + 16);
+
 /** A table that is written as plain text. `isPart` says that the file goes on behind the text. */
 export function parseDelimitedTable(text: string, format: 'csv' | 'tsv', isPart: boolean): TableDocument {
   const { maxRows, maxColumns, maxCellChars } = TABLE_PREVIEW_LIMITS;

@@ -43,7 +43,7 @@ export function UrlTargetViewer({ api, target: { title, url }, showHeader = true
           <span title={checked.url} className="min-w-0 flex-1 truncate text-ui">
             {checked.url}
           </span>
-          <Button variant="ghost" className="size-7 px-0!" aria-label={label} title={label} onClick={open}>
+          <Button variant="ghost" className="size-7! px-0!" aria-label={label} title={label} onClick={open}>
             <Icon name="external" />
           </Button>
         </header>

@@ -13,7 +13,7 @@ export function AddTabMenu({ onOpen }: { onOpen: (kind: SideTabKind) => void }) 
       <MenuTrigger asChild>
         <Button
           variant="ghost"
-          className="size-7 px-0! text-muted-foreground hover:text-foreground"
+          className="size-7! px-0! text-muted-foreground hover:text-foreground"
           data-testid="chat-side-panel-add-tab"
           aria-label={label}
           title={label}

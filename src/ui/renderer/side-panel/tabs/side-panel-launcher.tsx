@@ -27,7 +27,7 @@ export function SidePanelLauncher({ onOpen, visitedSites, activity, ...actions }
       {visitedSites && (
         <div
           data-testid="chat-side-panel-launcher-visited"
-          className="flex max-h-[40%] shrink-0 flex-col overflow-hidden border-b border-border-subtle"
+          className="flex max-h-[min(40%,11rem)] shrink-0 flex-col overflow-hidden border-b border-border-subtle"
         >
           {visitedSites}
         </div>
@@ -35,14 +35,14 @@ export function SidePanelLauncher({ onOpen, visitedSites, activity, ...actions }
       {hasActivity && (
         <div
           data-testid="chat-side-panel-launcher-tool-activity"
-          className="max-h-1/2 shrink-0 overflow-y-auto border-b border-border-subtle"
+          className="max-h-[min(50%,14rem)] shrink-0 overflow-y-auto border-b border-border-subtle"
         >
           <ToolActivitySummary activity={activity} {...actions} />
         </div>
       )}
       <section className="mx-auto flex w-full max-w-80 flex-col gap-3 p-4">
         <header className="flex flex-col items-center gap-1 text-center">
-          <Icon name="panelRight" className="size-6! text-muted-foreground" />
+          <Icon name="panelRight" className="text-muted-foreground" />
           <h2 className="text-read font-semibold">{title}</h2>
           <p className="text-ui text-pretty text-muted-foreground">{t('chatPreviewRail.launcher.subtitle')}</p>
         </header>

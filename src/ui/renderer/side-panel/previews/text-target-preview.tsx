@@ -4,6 +4,7 @@ import { useI18n } from '../../i18n-provider.tsx';
 import type { QorApi } from '../../qor-api.ts';
 import { CopyValueButton } from './copy-value-button.tsx';
 import { TextPreview } from './file-target-preview.tsx';
+import { PreviewTargetHeader } from './preview-target-header.tsx';
 import { copyValueOf, type PreviewTarget } from './preview-target.ts';
 
 type Fetched = { target: PreviewTarget } & ({ content: string | undefined } | { error: string });
@@ -37,6 +38,7 @@ export function TextTargetPreview({ api, sessionId, target }: TextTargetPreviewP
   const text = (current && 'content' in current && current.content) || copyValueOf(target);
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-2 p-3">
+      <PreviewTargetHeader target={target} />
       {current && 'error' in current && (
         <p role="alert" className="text-ui text-destructive">
           {current.error}
