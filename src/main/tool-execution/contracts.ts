@@ -11,10 +11,8 @@ export type { ApprovalMemory, ApprovalMemoryScope, ToolCategory, ToolSource } fr
 export type {
   ConversationBatchOutcome,
   InterceptedMetaToolHandler,
-  ToolCallbacks,
   ToolCallMeta,
   ToolCatalogEntry,
-  ToolPermissionReview,
   ToolResultForChunk,
   ToolUse,
   ToolUseResult,
@@ -222,8 +220,8 @@ export interface ScriptHookCall {
   /** After the call. */
   readonly toolOutput?: string;
   readonly isError?: boolean;
-  /** The tool is of a plugin generation: without hooks in place it must not run. */
-  readonly requireWired?: boolean;
+  /** Where the agent works. */
+  readonly cwd?: string;
   readonly abortSignal?: AbortSignal;
 }
 

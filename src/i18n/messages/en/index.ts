@@ -42,6 +42,7 @@ export { default as be_preload } from './be_preload.ts';
 export { default as be_renderHtml } from './be_renderHtml.ts';
 export { default as be_renderHtmlPreview } from './be_renderHtmlPreview.ts';
 export { default as be_sandboxCapability } from './be_sandboxCapability.ts';
+export { default as be_scriptHookRunner } from './be_scriptHookRunner.ts';
 export { default as be_sessionGoal } from './be_sessionGoal.ts';
 export { default as be_sessionTasks } from './be_sessionTasks.ts';
 export { default as be_shellPathPolicy } from './be_shellPathPolicy.ts';

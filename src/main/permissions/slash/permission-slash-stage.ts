@@ -4,7 +4,6 @@ import type { ApprovalGate } from '../approval/approval-gate.ts';
 import type { PermissionModeCommand } from '../approval/permission-mode-change.ts';
 import type { PermissionManager } from '../permission-manager.ts';
 import type { CommandedConversation } from './permission-slash-answers.ts';
-import type { HookTrustOperations } from './permission-slash-hooks.ts';
 import type { ReviewerSettings } from '../settings/reviewer-settings.ts';
 
 export interface PermissionCommandServices {
@@ -14,9 +13,8 @@ export interface PermissionCommandServices {
   loadPermissionModeService: () => Promise<PermissionModeService>;
 }
 
-/** Each is absent until its subsystem is there. */
-export interface LaterServices {
-  readonly hookTrust?: HookTrustOperations;
+/** Absent until its subsystem is there. */
+interface LaterServices {
   readonly rewireReviewerAgent?: (settings?: ReviewerSettings) => Promise<void>;
 }
 
@@ -28,8 +26,8 @@ export function permissionCommands(
     async runPermissionCommand(args, conversation) {
       const { runPermissionCommand } = await import('./permission-slash-answers.ts');
       const { workspaceLifecycleOf } = await import('./permission-slash-commands.ts');
-      const { auditLogger, workspaceRoots } = context;
-      const { hookTrust, rewireReviewerAgent } = context as LaterServices;
+      const { auditLogger, workspaceRoots, hookTrust } = context;
+      const { rewireReviewerAgent } = context as LaterServices;
       const workspace = workspaceRoots && workspaceLifecycleOf(workspaceRoots);
       const needs = { ...services, auditLogger, workspace, hookTrust, rewireReviewer: rewireReviewerAgent };
       return runPermissionCommand(args, conversation, needs);
