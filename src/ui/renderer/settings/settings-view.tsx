@@ -42,8 +42,8 @@ export default function SettingsView() {
         <SettingsSavedToast toast={toast} onDismiss={dismiss} />
         <div className="flex size-full flex-col @min-[42rem]:flex-row">
           <SettingsNav tab={tab} onOpen={openTab} />
-          <div key={tab} data-testid="settings-content" className="min-h-0 min-w-0 flex-1 overflow-y-auto">
-            <div className="mx-auto max-w-[44rem] px-4 pt-5 pb-12 @min-[42rem]:px-8">
+          <div key={tab} data-testid="settings-content" className="min-h-0 min-w-0 flex-1 overflow-y-scroll">
+            <div className="mx-auto max-w-[44rem] pt-5 pr-[calc(1rem-var(--scrollbar-size))] pb-12 pl-4 @min-[42rem]:px-8">
               <SaveError form={form} />
               <ErrorBoundary boundaryName={`settings:${tab}`} onReset={() => {}}>
                 <Suspense>{View ? <View /> : <MissingPage name={t(SETTINGS_TAB_LABELS[tab])} />}</Suspense>

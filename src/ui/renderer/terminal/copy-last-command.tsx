@@ -23,7 +23,7 @@ export function CopyLastCommand({ tabId, label }: { tabId: string; label: string
   return (
     <Button
       variant="ghost"
-      className="size-7 px-0! text-muted-foreground hover:text-foreground"
+      className="size-7! px-0! text-muted-foreground hover:text-foreground"
       data-testid="terminal-copy-last"
       aria-label={text}
       title={text}

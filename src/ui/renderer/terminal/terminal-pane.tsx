@@ -65,7 +65,7 @@ function OpenTerminal({ surface, paneId, focused }: { surface: MainSurface } & O
           <CopyLastCommand tabId={tabId} label={title} />
           <Button
             variant="ghost"
-            className="size-7 px-0! text-muted-foreground hover:text-foreground"
+            className="size-7! px-0! text-muted-foreground hover:text-foreground"
             data-testid="terminal-end"
             aria-label={t('sidebar.closeTerminalEnding')}
             title={t('sidebar.closeTerminalEnding')}

@@ -251,7 +251,7 @@ function HeaderButton({ icon, label, isOn, onClick }: HeaderButtonProps) {
   return (
     <Button
       variant="ghost"
-      className="size-7 px-0! text-muted-foreground hover:text-foreground"
+      className="size-7! px-0! text-muted-foreground hover:text-foreground"
       aria-label={label}
       aria-pressed={isOn}
       title={label}

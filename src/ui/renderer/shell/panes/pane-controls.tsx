@@ -59,7 +59,7 @@ function PaneButton({ id, icon, label, onClick }: PaneButtonProps) {
   return (
     <Button
       variant="ghost"
-      className="size-7 px-0! text-muted-foreground hover:text-foreground"
+      className="size-7! px-0! text-muted-foreground hover:text-foreground"
       data-testid={id}
       aria-label={label}
       title={label}

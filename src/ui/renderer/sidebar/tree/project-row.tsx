@@ -58,8 +58,11 @@ export const ProjectTreeRow = memo(function ProjectTreeRow(props: ProjectRowProp
           <Icon name={expanded ? 'chevronDown' : 'chevronRight'} className="size-3.5! text-muted-foreground" />
           <ProjectAvatar project={project} name={name} />
           {pinned && <Icon name="pin" className="size-3! text-muted-foreground" />}
-          <span className="truncate font-medium">{name}</span>
-          {isDefault && <DefaultBadge />}
+          {/* Where the name needs the room, the badge falls out of the line. */}
+          <span className="flex h-[1lh] min-w-0 flex-wrap content-start items-center gap-x-1.5 overflow-hidden">
+            <span className="max-w-full truncate font-medium">{name}</span>
+            {isDefault && <DefaultBadge />}
+          </span>
         </button>
       )}
       <RowEnd
