@@ -22,6 +22,7 @@ test('what a turn said outlives a reload, a lost connection, and the death of th
     { text: ['Half of it ', 'and ', 'then'], ending: 'cut' },
     { reasoning: 'Hm', text: ['From the very beginning ', 'on', '.', '.'], ending: 'silence' },
     { text: 'I go on.' },
+    { text: ['To the ', 'end', '.', '.'], ending: 'silence' },
   ];
   const server = await startModelServer({ models: ['small'], script });
   t.after(() => server.close());
@@ -59,4 +60,15 @@ test('what a turn said outlives a reload, a lost connection, and the death of th
     messages.filter(({ role }) => role !== 'system').map(({ role }) => role),
     ['user', 'assistant', 'tool', 'user', 'assistant', 'user', 'assistant', 'user'],
   );
+
+  // Whoever closes the program did not stop the answer.
+  await write(second, 'And further?');
+  await second.waitFor(says('To the end'));
+  await second.quit();
+  const third = await startQor(t, { home: first.home });
+  await third.waitFor(says('To the end'));
+  const badges = await third.evaluate(
+    `document.querySelector('${transcript}').innerText.match(/Stopped by user|Qor closed/g)`,
+  );
+  assert.deepEqual(badges, ['Qor closed', 'Stopped by user', 'Qor closed']);
 });

@@ -5,6 +5,7 @@ import { definedFields } from '../../../shared/defined-fields.ts';
 import { stripRoutineSummary } from '../../../shared/final-summary.ts';
 import { vendorSupportsLengthContinuation } from '../../../shared/models/reasoning-plan.ts';
 import type { RouteModelFacts } from '../../../shared/models/route-facts.ts';
+import { isShuttingDown } from '../../lifecycle/shutdown-state.ts';
 import type { LlmProvider, ModelTurnRequest } from '../../models/provider.ts';
 import { recordRoundUsage } from '../../models/usage.ts';
 import type { AuthorizationRequiredState } from '../../permissions/authorization-required.ts';
@@ -250,7 +251,10 @@ function appendAnswer(turn: Turn, round: ModelRound, index: number): void {
           return definedFields({ id, name, input, source, category, pluginId, mcpServerId });
         }),
       }),
-    ...(end.kind === 'interrupted' && { meta: { interrupted: true } }), // by the user; of a failure a notice tells
+    // Of a failure a notice tells.
+    ...(end.kind === 'interrupted' && {
+      meta: { interrupted: true, ...(isShuttingDown() && { interruptedBy: 'host-exit' }) },
+    }),
   });
   if (!isComplete) return;
   turn.callbacks.onAssistantRound?.({
