@@ -1,13 +1,14 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import type { SidePanelSlotProps } from '../chat/slots.ts';
 import { buildToolActivityDigest } from '../chat/pane/activity/tool-activity-digest.ts';
-import { SideChat } from '../chat/state/side-chat.tsx';
 import { useChatValue } from '../chat/state/use-chat-state.ts';
 import { useNarrowWidth } from '../hooks/element-size.ts';
 import { PANEL_MIN_WIDTH, panelLayoutFor } from '../hooks/panel-layout.ts';
 import { usePresence } from '../hooks/use-presence.ts';
 import { useI18n } from '../i18n-provider.tsx';
 import { Button } from '../kit/button.tsx';
+import { EmptyState } from '../kit/empty-state.tsx';
+import { ErrorBoundary } from '../kit/error-boundary.tsx';
 import { Icon } from '../kit/icon.tsx';
 import { usePane } from '../shell/panes/pane-context.ts';
 import { useWindowService } from '../shell/window-services.ts';
@@ -24,7 +25,8 @@ import { PreviewTargetsPanel } from './previews/preview-targets-panel.tsx';
 import { targetsOfEntries, visitedPages } from './previews/targets-of-entries.ts';
 import { VisitedPagesPanel } from './previews/visited-pages-panel.tsx';
 import { TurnReviewTab } from './review/turn-review-tab.tsx';
-import { useSideChatRuntime } from './side-chat-runtimes.ts';
+import { useSideChatRuntime } from './side-chat/side-chat-runtimes.ts';
+import { SideChatTab } from './side-chat/side-chat-tab.tsx';
 import type { SidePanelStore } from './side-panel-store.ts';
 import { SubAgentViewer } from './sub-agents/sub-agent-viewer.tsx';
 import { AddTabMenu } from './tabs/add-tab-menu.tsx';
@@ -37,6 +39,8 @@ import { useToolGroups } from './use-tool-groups.ts';
 interface ChatPreviewRailProps extends SidePanelSlotProps {
   panel: SidePanelStore;
 }
+
+const isSideChat = ({ kind, content }: SideTab): boolean => kind === 'side-chat' && !content;
 
 /** The panel beside a chat: previews, files, sub-agents and whatever else the user wants to see while they talk. */
 export function ChatPreviewRail(props: ChatPreviewRailProps) {
@@ -54,6 +58,8 @@ export function ChatPreviewRail(props: ChatPreviewRailProps) {
   });
   const shownWidth = Math.min(layout.max, Math.max(layout.min, width));
   const motion = usePresence(open);
+  const { tabs, activeTabId } = useSyncExternalStore(panel.subscribe, panel.getSnapshot);
+  const sideChatTab = tabs.find(isSideChat);
   const [resizing, setResizing] = useState(false);
   const frame = useRef<HTMLDivElement>(null);
   const isVisible = open && motion.expanded;
@@ -90,6 +96,9 @@ export function ChatPreviewRail(props: ChatPreviewRailProps) {
         }}
       >
         {motion.present && <PanelBody {...props} visible={isVisible} />}
+        {sideChatTab && (
+          <SideChatTab {...{ chatGroupId, panel }} shown={motion.present && sideChatTab.id === activeTabId} />
+        )}
       </SidePanelAside>
     </SidePanelFrame>
   );
@@ -150,9 +159,13 @@ function PanelBody({ chatGroupId, pane, panel, visible }: ChatPreviewRailProps &
           <Icon name="panelRight" />
         </Button>
       </header>
-      <div role="tabpanel" aria-label={t('chatPreviewRail.content')} className="flex min-h-0 flex-1 flex-col">
-        {contentOf(active)}
-      </div>
+      {!(active && isSideChat(active)) && (
+        <div role="tabpanel" aria-label={t('chatPreviewRail.content')} className="flex min-h-0 flex-1 flex-col">
+          <ErrorBoundary key={active?.id} boundaryName="side-panel" onReset={() => {}}>
+            {contentOf(active)}
+          </ErrorBoundary>
+        </div>
+      )}
     </>
   );
 
@@ -173,8 +186,6 @@ function PanelBody({ chatGroupId, pane, panel, visible }: ChatPreviewRailProps &
             subAgentSpawns={spawns}
           />
         );
-      case 'side-chat':
-        return <SideChatTab {...{ chatGroupId, panel, visible }} />;
       case 'preview':
         return <Targets {...{ sessionId, targets }} />;
       case 'activity':
@@ -182,6 +193,8 @@ function PanelBody({ chatGroupId, pane, panel, visible }: ChatPreviewRailProps &
       case 'terminal':
         return <TerminalTab key={tab.id} tab={tab} {...{ panel, visible }} projectRoot={projectRoot ?? null} />;
       case 'browser':
+        return <EmptyState title={t('chatPreviewRail.pageUnavailable')} />;
+      case 'side-chat': // stands beside, and stays there while another tab is shown
         return null;
     }
   }
@@ -244,28 +257,6 @@ function Targets({ sessionId, targets }: { sessionId: string; targets: readonly 
   const api = useWindowService('api');
   const [selectedId, onSelect] = useState<string>();
   return <PreviewTargetsPanel {...{ api, sessionId, targets, selectedId, onSelect }} />;
-}
-
-interface SideChatTabProps {
-  chatGroupId: string;
-  panel: SidePanelStore;
-  visible: boolean;
-}
-
-function SideChatTab({ chatGroupId, panel, visible }: SideChatTabProps) {
-  const api = useWindowService('api');
-  const { refreshSessions } = useWindowService('sessionsList');
-  const runtime = useSideChatRuntime(panel);
-  const { sideChatRequest } = useSyncExternalStore(panel.subscribe, panel.getSnapshot);
-  return (
-    <SideChat
-      {...{ api, chatGroupId, runtime }}
-      shown={visible}
-      onStateChange={panel.setSideChat}
-      onSessionsChanged={() => void refreshSessions()}
-      {...(sideChatRequest && { openRequest: sideChatRequest })}
-    />
-  );
 }
 
 interface TerminalTabProps {

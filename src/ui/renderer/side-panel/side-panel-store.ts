@@ -129,6 +129,9 @@ export class SidePanelStore implements SidePanelOfPane {
     this.openPanel();
   };
 
+  /** It is loaded once, not again whenever the side chat comes back on screen. */
+  forgetSideChatRequest = (): void => this.#change({ sideChatRequest: undefined });
+
   /** Without a tab the panel offers what can be opened. */
   select = (activeTabId: string | null): void => {
     if (activeTabId !== this.#state.activeTabId) this.#change({ activeTabId });

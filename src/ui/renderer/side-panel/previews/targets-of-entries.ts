@@ -18,7 +18,24 @@ export function targetsOfEntries(
   return tools.flatMap((tool, order) => targetsOfCall(tool, order + 1, workspaceRoot)).toReversed();
 }
 
+interface Looked {
+  createdOrder: number;
+  workspaceRoot: string | undefined;
+  targets: PreviewTarget[];
+}
+
+/** A call that runs draws the list anew many times a second, and results can be long: each is read once. */
+const looked = new WeakMap<ToolRow, Looked>();
+
 function targetsOfCall(tool: ToolRow, createdOrder: number, workspaceRoot: string | undefined): PreviewTarget[] {
+  const known = looked.get(tool);
+  if (known?.createdOrder === createdOrder && known.workspaceRoot === workspaceRoot) return known.targets;
+  const targets = readCall(tool, createdOrder, workspaceRoot);
+  looked.set(tool, { createdOrder, workspaceRoot, targets });
+  return targets;
+}
+
+function readCall(tool: ToolRow, createdOrder: number, workspaceRoot: string | undefined): PreviewTarget[] {
   const { toolUseId, name, status, input, result, browserPreview } = tool;
   if (status === 'running') return [];
   const named = { sourceLabel: name, toolName: name, createdOrder, ...(status === 'error' && { status }) };

@@ -1,5 +1,5 @@
-import { RetainedChatState } from '../chat/state/retained-chat-state.ts';
-import type { SidePanelStore } from './side-panel-store.ts';
+import { RetainedChatState } from '../../chat/state/retained-chat-state.ts';
+import type { SidePanelStore } from '../side-panel-store.ts';
 
 const runtimes = new WeakMap<SidePanelStore, RetainedChatState>();
 
