@@ -13,7 +13,7 @@ import { resolveTerminalInterpreter, shellNameOf } from './launch-plan.ts';
 import { createGitPolicyChangedCheck } from './protected-places.ts';
 import { integratedShellOf, writeShellIntegrationFiles } from './shell-integration.ts';
 import { TerminalRecord } from './terminal-record.ts';
-import { createTerminalTtyHandoff, ownPtySlavePath, renderHandoffScript, TRAMPOLINE_ENV } from './tty-handoff.ts';
+import { ownPtySlavePath, renderHandoffScript, spawnThroughHandoff, TRAMPOLINE_ENV } from './tty-handoff.ts';
 
 // A line that reaches the right edge is drawn in a way that nobody can compare with what was typed.
 const SIZE = { cols: 4096, rows: 24 };
@@ -80,6 +80,7 @@ export async function spawnAgentTerminalPty(spawn: LaneSpawn, sessionId: string)
     },
     listener,
   );
+  pty.resume();
   signal.throwIfAborted();
   return record;
 }
@@ -107,19 +108,14 @@ async function startBehindRelay({ shell, cwd, env, temporary, wrap, signal }: Sh
 }
 
 async function startThroughHandoff({ shell, cwd, env, wrap, signal }: ShellStart) {
-  const handoff = await createTerminalTtyHandoff();
-  try {
-    const { file, args } = handoff.trampoline;
-    const pty = await spawnPty(file, args, { ...SIZE, cwd, env: { ...TRAMPOLINE_ENV } });
-    try {
-      const wrapped = await wrap(`exec '${shell}' -l -i`, [ownPtySlavePath(pty)]);
-      await handoff.deliver(renderHandoffScript(wrapped.argv, { ...env, ...wrapped.env }), { signal });
-      return { pty, wrapped };
-    } catch (error) {
-      pty.kill('SIGKILL');
-      throw error;
-    }
-  } finally {
-    await handoff.dispose();
-  }
+  let wrapped!: Awaited<ReturnType<Wrap>>;
+  const pty = await spawnThroughHandoff(
+    (file, args) => spawnPty(file, args, { ...SIZE, cwd, env: { ...TRAMPOLINE_ENV } }),
+    async (waiting) => {
+      wrapped = await wrap(`exec '${shell}' -l -i`, [ownPtySlavePath(waiting)]);
+      return renderHandoffScript(wrapped.argv, { ...env, ...wrapped.env });
+    },
+    { signal },
+  );
+  return { pty, wrapped };
 }

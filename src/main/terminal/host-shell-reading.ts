@@ -46,6 +46,16 @@ async function readOnLinux(shellPid: number): Promise<HostForegroundReading> {
   return { ok: true, foreground: { pid: tpgid, command, cwd: await readlink(`/proc/${tpgid}/cwd`) } };
 }
 
+/** Whether the terminal is with the shell itself, or with a copy of it that has yet to become a program. */
+export async function isStartingProgram(shellPid: number): Promise<boolean> {
+  if (process.platform !== 'linux') {
+    return Number(await run('/bin/ps', '-o', 'tpgid=', '-p', String(shellPid))) === shellPid;
+  }
+  const table = await readProcessTable();
+  const foreground = table.get(shellPid)?.tpgid;
+  return foreground === shellPid || [...table.values()].some(({ pgrp, isCopy }) => pgrp === foreground && isCopy);
+}
+
 const othersOnTerminal = (others: readonly { command: string; pid: number }[]): string =>
   `other processes run on it (${others.map(({ command, pid }) => `${JSON.stringify(command)}, pid ${pid}`).join('; ')})`;
 

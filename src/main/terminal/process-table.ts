@@ -12,9 +12,13 @@ export interface ProcessStat {
   /** The group in the foreground of its terminal. */
   readonly tpgid: number;
   readonly starttime: number;
+  /** Still a copy of the process that made it. */
+  readonly isCopy: boolean;
 }
 
 export type ProcessTable = ReadonlyMap<number, ProcessStat>;
+
+const FORKED_WITHOUT_EXEC = 0x40;
 
 /** A login shell has a dash before its name. */
 export const normalizedCommand = (command: string): string => basename(command.trim()).replace(/^-/, '');
@@ -28,8 +32,9 @@ export function parseProcStat(pid: number, text: string): ProcessStat {
     .map(Number);
   const starttime = fields[19] ?? Number.NaN;
   if (!Number.isSafeInteger(starttime) || starttime < 0) throw new Error(`/proc/${pid}/stat has no start time`);
-  const [, ppid = 0, pgrp = 0, session = 0, ttyNr = 0, tpgid = -1] = fields;
-  return { pid, command: text.slice(open + 1, close), ppid, pgrp, session, ttyNr, tpgid, starttime };
+  const [, ppid = 0, pgrp = 0, session = 0, ttyNr = 0, tpgid = -1, flags = 0] = fields;
+  const isCopy = (flags & FORKED_WITHOUT_EXEC) !== 0;
+  return { pid, command: text.slice(open + 1, close), ppid, pgrp, session, ttyNr, tpgid, starttime, isCopy };
 }
 
 const isGone = (error: unknown) => ['ENOENT', 'ESRCH'].includes((error as NodeJS.ErrnoException).code ?? '');

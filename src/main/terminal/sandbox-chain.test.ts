@@ -4,7 +4,7 @@ import { parseProcStat, type ProcessStat } from './process-table.ts';
 import { findTerminalHolders, verifySandboxWrapperChain } from './sandbox-chain.ts';
 
 const process = (pid: number, ppid: number, command: string, ttyNr = 0): ProcessStat => ({
-  ...{ pid, ppid, command, ttyNr, pgrp: pid, session: pid, tpgid: ttyNr ? 9 : -1, starttime: pid },
+  ...{ pid, ppid, command, ttyNr, pgrp: pid, session: pid, tpgid: ttyNr ? 9 : -1, starttime: pid, isCopy: false },
 });
 const usual = [
   process(1, 0, 'bwrap'),

@@ -1,12 +1,19 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { spawnPty } from './host-lane.ts';
 import { assertInnerPtyRelay, innerPtyShellCommand } from './inner-pty-relay.ts';
-import { createTerminalTtyHandoff, ownPtySlavePath, renderHandoffScript, TRAMPOLINE_ENV } from './tty-handoff.ts';
+import {
+  createTerminalTtyHandoff,
+  ownPtySlavePath,
+  renderHandoffScript,
+  spawnThroughHandoff,
+  TRAMPOLINE_ENV,
+} from './tty-handoff.ts';
 
 const skip = process.platform === 'win32';
 const root = mkdtempSync(join(tmpdir(), 'qor-handoff-'));
@@ -18,8 +25,9 @@ test('a waiting shell becomes the program that it is handed, with its environmen
   const shell = spawn(file, args, { env: { ...TRAMPOLINE_ENV, LEFT: 'over' }, stdio: ['ignore', 'pipe', 'inherit'] });
   let output = '';
   shell.stdout.setEncoding('utf8').on('data', (text) => (output += text));
+  const closed = once(shell, 'close'); // it can be over before the delivery has settled
   await handoff.deliver(renderHandoffScript(['/usr/bin/env'], { A: "it's", B: '' }));
-  await once(shell, 'close');
+  await closed;
   assert.deepEqual(output.trim().split('\n'), ["A=it's", 'B=']);
   await Promise.all([handoff.dispose(), handoff.dispose()]);
   assert.deepEqual(readdirSync(root), []);
@@ -33,6 +41,36 @@ test('nobody waits for a shell that never reads', { skip }, async () => {
   abort.abort();
   await assert.rejects(delivery, /exited before taking its command/);
   await handoff.dispose();
+});
+
+const startTerminal = (script: string) =>
+  spawnThroughHandoff(
+    (file, args) => spawnPty(file, args, { cwd: root, cols: 80, rows: 24, env: { ...TRAMPOLINE_ENV } }),
+    async () => renderHandoffScript(['/bin/sh', '-c', script], {}),
+    { signal: new AbortController().signal, root },
+  );
+
+test('what the handed program says before somebody listens is kept', { skip }, async () => {
+  const said = join(root, 'said');
+  const pty = await startTerminal(`echo first; : > '${said}'; read line`);
+  while (!existsSync(said)) await new Promise((resolve) => setTimeout(resolve, 10));
+  const first = new Promise((resolve) => pty.onData(resolve));
+  pty.resume();
+  assert.equal(await first, 'first\r\n');
+  const ended = new Promise((resolve) => pty.onExit(resolve));
+  pty.write('\r');
+  await ended;
+  rmSync(said);
+});
+
+test('a terminal that ends before it takes its command is a failed start', { skip }, async () => {
+  const start = spawnThroughHandoff(
+    () => spawnPty('/bin/sh', ['-c', 'exit 3'], { cwd: root, cols: 80, rows: 24, env: {} }),
+    async () => 'exit\n',
+    { signal: new AbortController().signal, root },
+  );
+  await assert.rejects(start, /exited before taking its command|ended as soon as it was started/);
+  assert.deepEqual(readdirSync(root), []);
 });
 
 for (const [name, argv, environment, message] of [

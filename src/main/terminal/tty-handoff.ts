@@ -1,13 +1,14 @@
 // On macOS the sandbox must know the terminal before the shell starts in it. So the terminal starts with a shell that
 // waits for its command, and gets it once the terminal has a name.
 import { execFile } from 'node:child_process';
-import { constants } from 'node:fs';
+import { closeSync, constants, openSync } from 'node:fs';
 import { mkdir, mkdtemp, open, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { OWNER_ONLY_FOLDER } from '../files/atomic-write.ts';
 import { qorHome } from '../home/qor-home.ts';
-import { shellQuote } from '../shell-analysis/shells/shell-paths.ts';
+import { shellQuote } from '../../shared/shell-quote.ts';
+import type { Pty } from './terminal-record.ts';
 
 /** All that the waiting shell knows; its command brings the rest. */
 export const TRAMPOLINE_ENV = Object.freeze({ PATH: '/usr/bin:/bin' });
@@ -47,8 +48,9 @@ async function deliver(
 ): Promise<void> {
   signal?.throwIfAborted();
   let isGivenUp = false;
+  const opening = open(fifo, 'w'); // waits for the reader
   const write = async () => {
-    await using pipe = await open(fifo, 'w'); // waits for the reader
+    await using pipe = await opening;
     if (!isGivenUp) await pipe.writeFile(script);
   };
   const failed = Promise.withResolvers<never>();
@@ -61,13 +63,42 @@ async function deliver(
     await Promise.race([written, failed.promise]);
   } catch (error) {
     isGivenUp = true;
-    // A reader that never reads lets the writer go on and find out.
-    await (await open(fifo, constants.O_RDONLY | constants.O_NONBLOCK)).close();
-    await written.catch(() => {});
+    written.catch(() => {}); // a shell that stopped reading may hold it up until it is ended
+    // The writer waits in a thread, or will once one is free: a reader has to be there until it has gone on.
+    const reader = openSync(fifo, constants.O_RDONLY | constants.O_NONBLOCK);
+    await opening.catch(() => {});
+    closeSync(reader);
     throw error;
   } finally {
     clearTimeout(timer);
     signal?.removeEventListener('abort', onAbort);
+  }
+}
+
+/**
+ * Starts a terminal whose shell waits, and hands it the command that `commandFor` makes for it. The terminal comes back
+ * paused, so that the first prompt is not told before somebody listens.
+ */
+export async function spawnThroughHandoff(
+  spawn: (file: string, args: readonly string[]) => Promise<Pty>,
+  commandFor: (pty: Pty) => Promise<string>,
+  { signal, root }: { signal: AbortSignal; root?: string },
+): Promise<Pty> {
+  const handoff = await createTerminalTtyHandoff(root);
+  const ended = new AbortController();
+  let pty: Pty | undefined;
+  try {
+    pty = await spawn(handoff.trampoline.file, handoff.trampoline.args);
+    pty.pause();
+    pty.onExit(() => ended.abort(new Error('terminal: the shell ended as soon as it was started')));
+    await handoff.deliver(await commandFor(pty), { signal: AbortSignal.any([signal, ended.signal]) });
+    await handoff.dispose();
+    ended.signal.throwIfAborted();
+    return pty;
+  } catch (error) {
+    pty?.kill('SIGKILL');
+    await handoff.dispose();
+    throw error;
   }
 }
 
