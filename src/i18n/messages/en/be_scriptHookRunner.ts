@@ -1,6 +1,6 @@
 export default {
   'be_scriptHookRunner.changedSinceAccepted':
-    '{path} is no longer what you accepted, so this hook does not run. Look at the file, then type /permission hooks to accept or disable it.',
+    '{name} is no longer what you accepted, so this hook does not run. Look at the file, then type /permission hooks to accept or disable it.',
   'be_scriptHookRunner.changedTitle': 'A hook was changed',
   'be_scriptHookRunner.configurationTitle': 'Hook configuration ({index}/{count})',
   'be_scriptHookRunner.confinementUnavailable': 'Hooks cannot run on this system: nothing here can end them for sure.',

@@ -3,4 +3,5 @@ export default {
   'common.save': 'Save',
   'common.delete': 'Delete',
   'common.retry': 'Try again',
+  'common.close': 'Close',
 };

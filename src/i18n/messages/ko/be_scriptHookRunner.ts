@@ -1,6 +1,6 @@
 export default {
   'be_scriptHookRunner.changedSinceAccepted':
-    '{path}의 내용이 승인한 것과 달라 이 훅을 실행하지 않습니다. 파일을 확인한 뒤 /permission hooks 명령으로 승인하거나 비활성화하십시오.',
+    '{name}의 내용이 승인한 것과 달라 이 훅을 실행하지 않습니다. 파일을 확인한 뒤 /permission hooks 명령으로 승인하거나 비활성화하십시오.',
   'be_scriptHookRunner.changedTitle': '훅이 변경되었습니다',
   'be_scriptHookRunner.configurationTitle': '훅 구성 ({index}/{count})',
   'be_scriptHookRunner.confinementUnavailable':

@@ -3,4 +3,5 @@ export default {
   'common.save': '저장',
   'common.delete': '삭제',
   'common.retry': '다시 시도',
+  'common.close': '닫기',
 };

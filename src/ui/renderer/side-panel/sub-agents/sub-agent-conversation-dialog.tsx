@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { AgentSpawnFrame } from '../../../../shared/agent-spawn-frame.ts';
 import type { SubAgentSpawn } from '../../chat/state/agent-events.ts';
 import { useI18n } from '../../i18n-provider.tsx';
+import { Button } from '../../kit/button.tsx';
 import { Dialog, DialogContent } from '../../kit/dialog.tsx';
 import type { QorApi } from '../../qor-api.ts';
 import type { SessionRow } from '../../sidebar/sessions/sessions-list.ts';
@@ -50,8 +51,13 @@ export function SubAgentConversationDialog({ api, session, onClose }: SubAgentCo
         title={title}
         description={t('sidebar.subAgentConversation')}
         data-testid="subagent-conversation-dialog"
+        footer={
+          <Button size="sm" variant="outline" onClick={onClose}>
+            {t('common.close')}
+          </Button>
+        }
       >
-        <div className="-mx-4 flex h-[60vh] flex-col border-t border-border-subtle">
+        <div className="-mx-4 flex h-[60vh] flex-col border-y border-border-subtle">
           <SubAgentTranscriptView
             api={api}
             visible

@@ -56,7 +56,7 @@ export function SubAgentTranscriptView(props: SubAgentTranscriptViewProps) {
           <Transcript
             entries={entries}
             streaming={status === 'running'}
-            observeTerminal={visible && childSessionId !== undefined}
+            observeTerminal={visible && childSessionId !== undefined && usesTerminal(entries)}
             currentSessionId={childSessionId ?? spawnId}
             workGroupsForceOpen
             processingDisplayLevel={level}
@@ -73,6 +73,9 @@ export function SubAgentTranscriptView(props: SubAgentTranscriptViewProps) {
     </div>
   );
 }
+
+const usesTerminal = (entries: TranscriptEntries): boolean =>
+  entries.some((entry) => entry.kind === 'tool_group' && entry.tools.some(({ name }) => name.startsWith('terminal_')));
 
 function stateText(status: string): string {
   if (status === 'running') return 'subAgentCard.statusRunning';
