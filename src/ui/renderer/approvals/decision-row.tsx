@@ -78,7 +78,7 @@ export function DecisionRow(props: DecisionRowProps) {
         {t('toolApprovalDialog.decisionDeny')}
         {hasShortcuts && <Kbd>D</Kbd>}
       </Button>
-      <span className="flex flex-wrap justify-end gap-2 @max-[28rem]:contents">
+      <span className="flex flex-wrap justify-end gap-2 @max-[32rem]:contents">
         {hasMore && (
           <MoreChoices
             {...props}
@@ -94,7 +94,7 @@ export function DecisionRow(props: DecisionRowProps) {
             data-testid={TEST_IDS.allowSessionButton}
             title={session.covers}
             onClick={() => onChoose(session)}
-            className="data-proposed:border-ring @max-[28rem]:order-first @max-[28rem]:basis-full"
+            className="data-proposed:border-ring @max-[32rem]:order-first @max-[32rem]:basis-full"
           >
             {session.label}
           </Button>
