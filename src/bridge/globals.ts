@@ -1,7 +1,7 @@
 // The types of what a page finds on its global object. Pages import them with `import type` alone.
 import type { installHostDocumentPreload } from './install.ts';
 
-export type { ChatGroupSurface, ChatSendOptions } from './chat-group-surface.ts';
+export type { ChatGroupSurface } from './chat-group-surface.ts';
 export type { UserIntentToken } from './user-intent.ts';
 
 export type PageGlobals = ReturnType<typeof installHostDocumentPreload>;

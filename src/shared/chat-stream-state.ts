@@ -6,22 +6,4 @@ export * from './chat-stream-state/history-to-entries.ts';
 export * from './chat-stream-state/stream-frames.ts';
 export * from './chat-stream-state/tool-entries.ts';
 export * from './chat-stream-state/user-entries.ts';
-export { cleanAssistantText, type OutputDirectives } from './output-directives.ts';
-export { parseChunks, parsePatchEnvelope } from './patch-envelope.ts';
 export type * from './transcript-entries.ts';
-export { isTurnBoundary } from './transcript-entries.ts';
-
-// The names under which the main process knows them.
-export {
-  applyReasoningDelta as upsertStreamingReasoning,
-  finalizeAssistant as finalizeAssistantEntry,
-  finalizeReasoning as finalizeReasoningEntry,
-  removeStreamingStatus as dropStatusPlaceholder,
-  upsertStreamingText as upsertStreamingAssistantText,
-} from './chat-stream-state/answer-entries.ts';
-export { deriveAskUserAnswer as askUserAnswerEntry } from './chat-stream-state/ask-user-answer.ts';
-export {
-  applyToolEnd as finishToolEntry,
-  applyToolStart as startToolEntry,
-  upsertPermissionReview as upsertPermissionReviewEntry,
-} from './chat-stream-state/tool-entries.ts';

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { isReadOnlyLeafCommand, listShellLeafCommands } from './leaf-commands.ts';
+import { listShellLeafCommands } from './leaf-commands.ts';
+import { isReadOnlyLeafCommand } from './read-only/read-only-commands.ts';
 import { recursiveReader, recursiveTraversalRefusal } from './paths/recursive-traversal.ts';
 
 test('a line is listed by its commands, or not at all', () => {

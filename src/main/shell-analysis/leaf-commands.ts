@@ -12,15 +12,6 @@ import { stripCommandWrappers } from './programs/command-wrappers.ts';
 import type { EffectiveCommand } from './contracts.ts';
 import { wordDisplayText } from './syntax/shell-words.ts';
 
-export {
-  hasWritingOption,
-  isAllowedReadOnlyOption,
-  isReadOnlyLeafCommand,
-  sedArgumentsWrite,
-} from './read-only/read-only-commands.ts';
-export { parseTarListInvocation } from './operands/tar.ts';
-export { recursiveTraversalRefusal } from './paths/recursive-traversal.ts';
-
 export interface LeafCommand {
   argv: string[];
   redirectTargets: string[];

@@ -4,7 +4,7 @@ import {
   isRemoteControllerBoundToSession,
   refreshRemoteControllerBoundToSession,
 } from '../../shared/remote-controller.ts';
-import { quoteForShell } from '../home/shell-quote.ts';
+import { shellQuote } from '../../shared/shell-quote.ts';
 import type { FolderIdentity } from '../permissions/folder-identity.ts';
 import { currentToolInvocation } from '../tool-execution/invocation-context.ts';
 import { type ConsumedShellPermit, runUnderShellPermit } from './permit.ts';
@@ -34,12 +34,12 @@ export function buildHostExecutionGateScript(
 }
 
 function bashGate(realPath: string, identity: string, statArguments: readonly string[]): string {
-  const stat = ['/usr/bin/stat', ...statArguments.map(quoteForShell)].join(' ');
+  const stat = ['/usr/bin/stat', ...statArguments.map(shellQuote)].join(' ');
   const leave = `exec 3>&- 3<&-; exit ${REFUSED}`;
   return [
     // The dot keeps a line break at the end of the path.
-    `if [ "$(/bin/pwd -P; printf .)" != ${quoteForShell(`${realPath}\n.`)} ] || ` +
-      `[ "$(${stat} 2>/dev/null)" != ${quoteForShell(identity)} ]; then printf C >&3; ${leave}; fi`,
+    `if [ "$(/bin/pwd -P; printf .)" != ${shellQuote(`${realPath}\n.`)} ] || ` +
+      `[ "$(${stat} 2>/dev/null)" != ${shellQuote(identity)} ]; then printf C >&3; ${leave}; fi`,
     `printf ${READY} >&3 || { ${leave}; }`,
     `IFS= read -r -n 1 qorHostHandoff <&3; exec 3>&- 3<&-`,
     `if [ "$qorHostHandoff" != ${GRANT} ]; then unset qorHostHandoff; exit ${REFUSED}; fi`,

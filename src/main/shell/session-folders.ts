@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { checkShellDirectoryAccess } from '../shell-analysis/paths/path-checks.ts';
+import { checkWorkingDirectory } from '../shell-analysis/paths/path-checks.ts';
 import type { ToolInput } from '../tool-execution/contracts.ts';
 
 // A conversation has one shell in its mind: where a command went, the next one starts. Each command really has a shell of
@@ -33,7 +33,7 @@ export class SessionFolders {
     const lost = this.#lost.get(sessionId);
     this.#lost.delete(sessionId);
     if (reported === undefined || reported === start) return lost;
-    const objection = checkShellDirectoryAccess(reported, workspace, allowedDirectories);
+    const objection = checkWorkingDirectory(reported, workspace, allowedDirectories);
     if (objection === null) {
       if (reported === workspace) this.#folders.delete(sessionId);
       else this.#folders.set(sessionId, reported);

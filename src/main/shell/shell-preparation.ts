@@ -1,7 +1,8 @@
 import type { HostShellExecutionPlan } from '../sandbox/contracts.ts';
 import { createSandboxProcessHome, type SandboxProcessHome } from '../sandbox/process-home.ts';
 import { buildHostShellChildEnv, buildSafeChildEnv } from '../shell-analysis/shells/child-environment.ts';
-import { type ResolvedShell, resolveShell } from '../shell-analysis/shells/shell-resolution.ts';
+import { resolveShell } from '../shell-analysis/shells/shell-resolution.ts';
+import type { ResolvedShell } from '../shell-analysis/shells/shell-paths.ts';
 import { type CwdProbe, withCwdProbe } from './cwd-probe.ts';
 
 export interface ShellCommand {

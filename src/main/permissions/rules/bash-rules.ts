@@ -8,7 +8,7 @@ import {
   shellFloorChecks,
   shellRuleInspectionChecks as checks,
 } from '../../shell-analysis/rule-inspection.ts';
-import { shellStaticFloor } from '../../shell-analysis/floor/static-floor.ts';
+import { bashStaticFloor } from '../../shell-analysis/floor/static-floor.ts';
 import type { ShellRuleVerdict } from '../evidence/evidence-sources.ts';
 import { type Restriction, restrictionRuleMatches } from './restriction-match.ts';
 import type { ShellRuleSpecifier } from './rule-specifier.ts';
@@ -100,7 +100,7 @@ function allow({ prepared, inspection, isLong }: Line, rules: ShellRuleLists, cw
   const [first] = commands;
   if (!first) return silent('no command');
 
-  const { sensitive, outcome, exactLiteralEvaluation: isExact = false } = shellStaticFloor(prepared, cwd);
+  const { sensitive, outcome, exactLiteralEvaluation: isExact = false } = bashStaticFloor(prepared, cwd);
   if (sensitive) return silent(`sensitive path (floor): ${sensitive}`);
   const floor = destructionOf(prepared.command, commands, isExact);
   if (floor !== undefined) return silent(floor);

@@ -1,7 +1,7 @@
 import type { StaticFloorResult } from '../../shell-analysis/contracts.ts';
 import { LITERAL_LENGTH_REASON, RUNTIME_EVALUATION_REASON } from '../../shell-analysis/limits.ts';
 import { isOverLongCommand } from '../../shell-analysis/prepared-command.ts';
-import { canonicalPowerShellName, isNativePowerShellProgram } from '../../shell-analysis/powershell/names.ts';
+import { canonicalPowerShellName, isNativePowerShellProgram } from '../../shell-analysis/powershell/catalogue.ts';
 import type { ShellPlanEvidence } from '../contracts.ts';
 import type { ShellRuleVerdict } from '../evidence/evidence-sources.ts';
 import type { ShellRuleLists } from './bash-rules.ts';

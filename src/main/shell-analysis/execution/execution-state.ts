@@ -7,7 +7,7 @@ import type { OperandSlots, ShellCommandContext, StaticArgv } from '../contracts
 import { findEmbeddedPrograms } from '../programs/embedded-programs.ts';
 import { checkProgramExecution, refusedEnvironmentName } from './execution-rules.ts';
 import { noFindings } from '../operands/slots.ts';
-import { resolveShellOperandPath } from '../paths/path-policy.ts';
+import { resolveShellOperandPath } from '../paths/canonical.ts';
 import { commandName, hasPathSeparator } from '../programs/program-names.ts';
 import { ShellAnalysisError } from '../shell-analysis-error.ts';
 import { isShellProgram, readShellInvocation } from '../programs/shell-invocation.ts';

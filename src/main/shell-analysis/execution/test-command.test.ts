@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { analyzeShellSource, wordStaticValue } from '../syntax/shell-parser.ts';
+import { analyzeShellSource } from '../syntax/shell-parser.ts';
+import { wordStaticValue } from '../syntax/shell-words.ts';
 import { parseTestCommand } from './test-command.ts';
 
 function read(text: string, dialect: 'bash' | 'posix' = 'bash') {

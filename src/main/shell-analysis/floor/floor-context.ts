@@ -1,5 +1,7 @@
 // What one judgement of a command line keeps while it lasts: answers about paths, and how much work was done.
-import { createAdmissionMatcher, createCachedCanonicalizer, isSessionReadPath } from '../paths/path-policy.ts';
+import { createAdmissionMatcher } from '../paths/path-policy.ts';
+import { createCachedCanonicalizer } from '../paths/canonical.ts';
+import { isSessionReadPath } from '../paths/sensitive-matcher.ts';
 
 const COUNTERS = [
   ...['frames', 'stages', 'lexes', 'transfers', 'walk', 'inventory', 'commands', 'feeder', 'code', 'coverage'],

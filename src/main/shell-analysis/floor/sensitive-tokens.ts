@@ -3,12 +3,10 @@
 import path from 'node:path';
 import { ShellFloorContext } from './floor-context.ts';
 import { globSegmentMatches, hasPatternSigns } from './glob-segments.ts';
-import {
-  applicationHome,
-  expandShellTildePaths,
-  resolveShellOperandPath,
-  sensitiveLocations,
-} from '../paths/path-policy.ts';
+import { expandShellTildePaths } from '../paths/path-policy.ts';
+import { applicationHome } from '../paths/sensitive-matcher.ts';
+import { resolveShellOperandPath } from '../paths/canonical.ts';
+import { SENSITIVE_HOME_LOCATIONS as sensitiveLocations } from '../paths/sensitive-table.ts';
 
 /** Names of secrets that lie anywhere. */
 const FRAGMENTS = [

@@ -18,10 +18,6 @@ import { wordStaticValue } from '../syntax/shell-words.ts';
 import { FILE_READERS, scanArgvTransports } from './transports.ts';
 import { resolveVerifiedArgv } from './verified-argv.ts';
 
-export { findCommandHeads } from '../programs/command-heads.ts';
-export { analyseShellCommand, prepareFloorCommand } from '../prepared-command.ts';
-export { scanArgvTransports } from './transports.ts';
-
 export type PowerShellFloor = (command: string, cwd: string | undefined, budget: AnalysisBudget) => StaticFloorResult;
 
 export interface FloorFacts {
@@ -409,6 +405,3 @@ function unparsedFloor(
     ...(isLimited && { analysisLimited: true }),
   };
 }
-
-/** The name that other parts of the program use. */
-export { bashStaticFloor as shellStaticFloor };

@@ -5,7 +5,7 @@ import { type CommandGrammar, posixCommandGrammars, powerShellCmdletGrammars } f
 import type { StaticArgv } from '../contracts.ts';
 import { mayHideFileAddress } from '../operands/operand-paths.ts';
 import { checkPowerShellArguments } from '../powershell/invocation.ts';
-import { canonicalPowerShellName, isNativePowerShellProgram } from '../powershell/names.ts';
+import { canonicalPowerShellName, isNativePowerShellProgram } from '../powershell/catalogue.ts';
 import { shellBuiltins } from '../syntax/shell-builtins.ts';
 
 export interface ArgvVisits {

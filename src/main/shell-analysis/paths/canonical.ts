@@ -101,5 +101,3 @@ export function createCachedCanonicalizer(): (path: string) => string {
     return found;
   };
 }
-
-export { canonicalizePolicyPath as canonicalPolicyPath };

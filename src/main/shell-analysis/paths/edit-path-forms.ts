@@ -1,7 +1,8 @@
 // The forms in which rules about edits compare paths.
 import path from 'node:path';
 import { isPathWithin } from '../../../shared/path-within.ts';
-import { applicationHome, resolveShellOperandPath } from './path-policy.ts';
+import { applicationHome } from './sensitive-matcher.ts';
+import { resolveShellOperandPath } from './canonical.ts';
 
 const normalize = (target: string): string => {
   const slashed = process.platform === 'win32' ? target.replaceAll('\\', '/') : target;

@@ -44,5 +44,3 @@ export function resolvePathWithMissingAncestors(path: string, base: string, limi
     }
   }
 }
-
-export { resolvePathWithMissingAncestors as resolveWithMissingAncestors };

@@ -1,6 +1,7 @@
 // Windows reads some spellings of a path as another file than the one that was judged.
 import type { PathEffect, ShellPathViolation } from '../contracts.ts';
-import { canonicalizePolicyPath, createAdmissionMatcher } from './path-policy.ts';
+import { createAdmissionMatcher } from './path-policy.ts';
+import { canonicalizePolicyPath } from './canonical.ts';
 
 const SHORT_NAME = /~\d+(?:\.|$)/;
 

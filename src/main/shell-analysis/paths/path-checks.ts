@@ -16,15 +16,9 @@ import type {
 import { type ParsedRoot, walkShellExecution } from '../execution/execution-walker.ts';
 import { ANALYSIS_LIMITS, TOKEN_LIMIT_REASON } from '../limits.ts';
 import { checkWindowsNativePath } from './native-paths.ts';
-import {
-  canonicalizePolicyPath,
-  type ClassifiedPath,
-  classifyPathEffect,
-  createAdmissionMatcher,
-  createCachedCanonicalizer,
-  expandShellTildePaths,
-  resolveShellOperandPath,
-} from './path-policy.ts';
+import { createAdmissionMatcher, expandShellTildePaths } from './path-policy.ts';
+import { canonicalizePolicyPath, createCachedCanonicalizer, resolveShellOperandPath } from './canonical.ts';
+import { type ClassifiedPath, classifyPathEffect } from './path-effect.ts';
 import { validateSandboxPath } from './file-admission.ts';
 import { isVerifiedHostSkillScript } from './skill-scripts.ts';
 import { findSensitiveTraversal, recursiveTraversalRefusal } from './recursive-traversal.ts';
@@ -32,7 +26,6 @@ import { isAnalysisLimitError, ShellAnalysisError } from '../shell-analysis-erro
 import { analyzeShellSource } from '../syntax/shell-parser.ts';
 import { isStaticWord } from '../syntax/shell-words.ts';
 
-export { checkWindowsNativePath } from './native-paths.ts';
 export type CollectedShellPath = ClassifiedPath;
 
 const POLICY = 'Shell path policy: ';
@@ -411,6 +404,3 @@ function parse(command: string): ParsedRoot['analysis'] {
     return { ok: false, reason: 'shell parser failed' };
   }
 }
-
-/** The names that other parts of the program use. */
-export { checkCanonicalOperandPath as checkResolvedShellPath, checkWorkingDirectory as checkShellDirectoryAccess };

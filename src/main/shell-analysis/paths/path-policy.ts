@@ -7,10 +7,6 @@ import { expandShellTildePaths } from './homes.ts';
 import { applicationHome } from './sensitive-matcher.ts';
 import { SENSITIVE_HOME_LOCATIONS } from './sensitive-table.ts';
 
-export { canonicalizePolicyPath, createCachedCanonicalizer, resolveShellOperandPath } from './canonical.ts';
-export { type ClassifiedPath, classifyPathEffect } from './path-effect.ts';
-export { applicationHome, isSessionReadPath } from './sensitive-matcher.ts';
-export { SENSITIVE_HOME_LOCATIONS as sensitiveLocations, type SensitiveLocation } from './sensitive-table.ts';
 export { expandShellTildePaths };
 
 /** Answers the pattern that refuses a path to agents. */

@@ -34,5 +34,3 @@ export function analyzePowerShell(command: string, resolver?: VerifiedArgvResolv
   }
   return { command, syntax, analysisLimited: context.limited, context, visibleUpload };
 }
-
-export { analyzePowerShell as parsePowerShellCommand };

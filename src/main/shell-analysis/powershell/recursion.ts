@@ -8,8 +8,6 @@ import {
   type PowerShellParameter,
 } from './elements.ts';
 
-export { isPowerShellParameterPrefix, isPowerShellSwitchEnabled } from './elements.ts';
-
 export const recursiveTraversalMessage = 'recursive shell filesystem traversal is not allowed';
 
 const recursingCmdlets = new Set(['copy-item', 'get-childitem', 'remove-item']);

@@ -48,5 +48,3 @@ function shapeOf({ syntax, context }: PowerShellAnalysis): PowerShellRuleShape {
     ...(isExact && { exactLiteralEvaluation: true }),
   };
 }
-
-export { powerShellRuleShape as extractPowerShellCommands };

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { stripCommandWrappers } from './command-wrappers.ts';
-import { analyzeShellSource, wordDisplayText } from '../syntax/shell-parser.ts';
+import { analyzeShellSource } from '../syntax/shell-parser.ts';
+import { wordDisplayText } from '../syntax/shell-words.ts';
 import { bindWrapperChain } from './wrapper-binding.ts';
 
 function strip(text: string) {

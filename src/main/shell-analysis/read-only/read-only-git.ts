@@ -16,7 +16,7 @@ import { checkPowerShellArguments } from '../powershell/invocation.ts';
 import { analyseShellCommand } from '../prepared-command.ts';
 import { readOnlyGitArgv } from './read-only-git-arguments.ts';
 import { inspectReadOnlyRepository, type ReadOnlyRepositoryState } from './read-only-git-repository.ts';
-import { shellQuote } from '../shells/shell-paths.ts';
+import { shellQuote } from '../../../shared/shell-quote.ts';
 import { wordStaticValue } from '../syntax/shell-words.ts';
 
 /** Says nothing by itself. */

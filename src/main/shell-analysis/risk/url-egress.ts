@@ -55,5 +55,3 @@ export function screenUrlEgress(input: {
   if (pieces.some(isBlob) || host.split('.').some(isBlobLabel)) return screened('high-entropy-blob');
   return { outcome: isAddress ? 'public-raw-ip' : 'public-benign' };
 }
-
-export { screenUrlEgress as screenUrlExfiltration };

@@ -1,6 +1,6 @@
 // Bash on Windows has paths of its own for the files of the host: which, depends on where that Bash comes from.
 import { delimiter, win32 } from 'node:path';
-import { quoteForShell } from '../../home/shell-quote.ts';
+import { shellQuote } from '../../../shared/shell-quote.ts';
 import type { ChildEnvironment } from './child-environment.ts';
 
 export type WindowsShellFlavor = 'msys' | 'wsl' | 'unknown';
@@ -36,7 +36,7 @@ const INTERPRETERS = { msys: '/usr/bin/sh', wsl: '/bin/sh', unknown: 'sh' } as c
 
 /** Windows does not know from a script what runs it. */
 export function shellCommandForHookPath(shell: NamedShell, path: string): string {
-  const quoted = quoteForShell(shellPathForHostPath(shell, path));
+  const quoted = shellQuote(shellPathForHostPath(shell, path));
   const { windowsFlavor } = shell;
   return windowsFlavor !== undefined && win32.isAbsolute(path) ? `${INTERPRETERS[windowsFlavor]} ${quoted}` : quoted;
 }
@@ -55,5 +55,3 @@ export function shellEnvForChild(shell: NamedShell, environment: ChildEnvironmen
   const name = Object.keys(environment).find((key) => key.toUpperCase() === 'PATH') ?? 'PATH';
   return { ...environment, [name]: [...entries, environment[name]].filter(Boolean).join(delimiter) };
 }
-
-export { quoteForShell as shellQuote };

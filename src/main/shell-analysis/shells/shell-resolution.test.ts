@@ -5,17 +5,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { buildSafeChildEnv } from './child-environment.ts';
+import { findShell, getBashCapabilities, resolveShell, type ShellHost } from './shell-resolution.ts';
 import {
-  findShell,
-  getBashCapabilities,
   hostPathForShellPath,
-  resolveShell,
   shellCommandForHookPath,
   shellEnvForChild,
-  type ShellHost,
   shellPathForHostPath,
-  shellQuote,
-} from './shell-resolution.ts';
+} from './shell-paths.ts';
+import { shellQuote } from '../../../shared/shell-quote.ts';
 
 const OK = '__qor_shell_ok__';
 

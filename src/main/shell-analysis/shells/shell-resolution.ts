@@ -5,9 +5,9 @@ import { CodedError } from '../../../shared/coded-error.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import { win32SystemBinary } from '../../home/windows/system-binary.ts';
 import { buildSafeChildEnv, type ChildEnvironment } from './child-environment.ts';
-import { type ResolvedShell, shellPathForHostPath, shellQuote, type WindowsShellFlavor } from './shell-paths.ts';
+import { type ResolvedShell, shellPathForHostPath, type WindowsShellFlavor } from './shell-paths.ts';
+import { shellQuote } from '../../../shared/shell-quote.ts';
 
-export type { ResolvedShell, WindowsShellFlavor } from './shell-paths.ts';
 export type ShellKind = 'posix' | 'bash';
 
 export interface BashCapabilities {
@@ -182,11 +182,3 @@ export function getBashCapabilities(
   known.set(key, answer);
   return answer;
 }
-
-export {
-  shellEnvForChild,
-  shellCommandForHookPath,
-  hostPathForShellPath,
-  shellPathForHostPath,
-  shellQuote,
-} from './shell-paths.ts';

@@ -7,7 +7,8 @@ import { test } from 'node:test';
 import type { ShellStatement, ShellWord } from './command-model.ts';
 import { showStatement } from './command-tree.fixture.ts';
 import { ShellParserRuntime } from './parser-runtime.ts';
-import { analyzeShellSource, wordStaticValue } from './shell-parser.ts';
+import { analyzeShellSource } from './shell-parser.ts';
+import { wordStaticValue } from './shell-words.ts';
 
 const read = (text: string, dialect: 'bash' | 'posix' = 'bash') => {
   const result = analyzeShellSource(text, dialect);

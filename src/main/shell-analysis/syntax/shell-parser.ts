@@ -17,9 +17,6 @@ import { invokeShellParserRuntime, type ParserOptions, ShellRefusal } from './pa
 import { literalWord, wordStaticValue } from './shell-words.ts';
 import { WordReader } from './word-reader.ts';
 
-export { invokeShellParserRuntime, ShellRefusal } from './parser-runtime.ts';
-export { isSingleFieldWord, literalWord, staticWordValue, wordDisplayText, wordStaticValue } from './shell-words.ts';
-
 const node = (value: unknown): Node | undefined => (value ? (value as Node) : undefined);
 
 const WRITING = new Set(['>', '>>', '>|', '>&', '&>', '&>>']);

@@ -60,6 +60,3 @@ export function literalPrefix(word: ShellWord): string {
 }
 
 export const isStaticWord = (word: ShellWord): boolean => wordStaticValue(word) !== undefined;
-
-/** The names that other parts of the program use. */
-export { wordStaticValue as staticWordValue };

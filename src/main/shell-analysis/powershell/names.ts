@@ -1,1 +1,0 @@
-export { canonicalPowerShellName, isNativePowerShellProgram } from './catalogue.ts';
