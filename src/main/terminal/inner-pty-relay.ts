@@ -2,7 +2,7 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { errorMessageOf } from '../../shared/error-message.ts';
-import { shellQuote } from '../shell-analysis/shells/shell-paths.ts';
+import { shellQuote } from '../../shared/shell-quote.ts';
 
 export const PTY_RELAY = '/usr/bin/script';
 const RELAY_SHELL = '/bin/sh';

@@ -1,4 +1,4 @@
-import { shellQuote } from '../shell-analysis/shells/shell-paths.ts';
+import { shellQuote } from '../../shared/shell-quote.ts';
 
 // What the scripts for all shells share.
 export const PREAMBLE = '# Tells Qor, which started this shell, where prompts and commands begin and end.';

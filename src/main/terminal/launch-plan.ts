@@ -8,7 +8,7 @@ import type { TerminalSessionInfo } from '../../shared/terminal-session.ts';
 import { win32SystemBinary } from '../home/windows/system-binary.ts';
 import { createLogger } from '../logging/logger.ts';
 import type { ChildEnvironment } from '../shell-analysis/shells/child-environment.ts';
-import { shellQuote } from '../shell-analysis/shells/shell-paths.ts';
+import { shellQuote } from '../../shared/shell-quote.ts';
 import { bashIntegrationScript } from './bash-integration.ts';
 import { buildPowerShellLaunchPlan } from './power-shell-launch.ts';
 import { PrivateFiles } from './private-files.ts';

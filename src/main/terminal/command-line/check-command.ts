@@ -5,7 +5,7 @@ import type {
   ShellWord,
   WordPart,
 } from '../../shell-analysis/syntax/command-model.ts';
-import { staticWordValue } from '../../shell-analysis/syntax/shell-parser.ts';
+import { wordStaticValue } from '../../shell-analysis/syntax/shell-words.ts';
 import { parseTestCommand } from '../../shell-analysis/execution/test-command.ts';
 import { checkPrintOptions, isSafePrintf } from './check-print.ts';
 import {
@@ -115,7 +115,7 @@ function checkPart(part: WordPart): Verdict {
 
 function checkCommand(command: ShellCommandStatement): Verdict {
   const { words, assignments, redirects, testForm } = command;
-  const values = words.map(staticWordValue);
+  const values = words.map(wordStaticValue);
   const assigned = assignments.flatMap(({ value, elements = [] }) => [value, ...elements]);
   const refusal = first([...words, ...assigned, ...wordsOf(redirects)], checkWord);
   if (refusal) return refusal;

@@ -1,5 +1,5 @@
 import type { ShellWord } from '../../shell-analysis/syntax/command-model.ts';
-import { isSingleFieldWord } from '../../shell-analysis/syntax/shell-parser.ts';
+import { isSingleFieldWord } from '../../shell-analysis/syntax/shell-words.ts';
 import { isProtectedAssignmentName } from './names.ts';
 import type { CommandLineRefusal } from './refusals.ts';
 
