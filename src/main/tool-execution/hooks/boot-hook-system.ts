@@ -45,7 +45,10 @@ export async function bootHookSystem(options: HookSystemOptions = {}): Promise<H
     onChangedFile(path) {
       if (told.has(path)) return;
       told.add(path);
-      tell(t('be_scriptHookRunner.changedTitle'), t('be_scriptHookRunner.changedSinceAccepted', { path }));
+      tell(
+        t('be_scriptHookRunner.changedTitle'),
+        t('be_scriptHookRunner.changedSinceAccepted', { name: basename(path) }),
+      );
     },
   });
   manager.setCommandAuthorizer(authorizeCommand);

@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { t } from '../../../i18n/runtime.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import { sha256Hex } from '../../files/digest.ts';
@@ -65,7 +66,7 @@ async function runOne(
     for (const file of hook.files) {
       if (await isStillAccepted(file)) continue;
       onChangedFile?.(file.path);
-      return refuse(t('be_scriptHookRunner.changedSinceAccepted', { path: file.path }), 'spawn-error');
+      return refuse(t('be_scriptHookRunner.changedSinceAccepted', { name: basename(file.path) }), 'spawn-error');
     }
     const { folder, id: hookId } = hook;
     const permission = await authorizeCommand({ hookId, command, folder, trustOrigin: record.trustOrigin });

@@ -40,7 +40,7 @@ export interface ScriptHookEntry
 
 export function entryOfScript({ path, fileName, hookType, sha256, matcher }: DiscoveredHook): ScriptHookEntry {
   return {
-    id: path,
+    id: fileName,
     event: hookType,
     ...(matcher !== undefined && { matcher }),
     ...compileEntryMatcher(hookType, matcher, fileName),
