@@ -36,7 +36,12 @@ function createShell(services: WindowServices): Partial<WindowServices> {
     released.catch((error: unknown) => console.warn('[qor] a closed pane kept its conversation:', error));
   });
   const sinks = new SideTabSinks();
-  const projectRootOf = (paneId: string) => chatGroups.read(paneId)?.currentSessionProject.projectRoot;
+  /** A conversation without a project works in the application's own workspace. */
+  const ownWorkspace = () => services.projects?.getSnapshot().projects.find(({ isDefault }) => isDefault)?.projectRoot;
+  const projectRootOf = (paneId: string) => {
+    const chat = chatGroups.read(paneId);
+    return chat ? (chat.currentSessionProject.projectRoot ?? ownWorkspace()) : undefined;
+  };
 
   const conversations = new ConversationActions({
     api,

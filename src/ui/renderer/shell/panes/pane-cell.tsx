@@ -47,7 +47,7 @@ export const PaneCell = memo(function PaneCell(props: PaneCellProps) {
   );
   return (
     <PaneContext value={pane}>
-      <div ref={setTile} className="flex size-full" onPointerDownCapture={work} onFocusCapture={work}>
+      <div ref={setTile} className="relative flex size-full" onPointerDownCapture={work} onFocusCapture={work}>
         <div className="min-w-0 flex-1">
           <ErrorBoundary boundaryName={`pane:${paneId}`} onReset={() => {}}>
             <Suspense>

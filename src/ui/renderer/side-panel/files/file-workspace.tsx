@@ -110,6 +110,7 @@ function ProjectFiles({ pane, groups, root, roots }: FileWorkspaceProps & { root
   const { isNarrow } = useNarrowWidth(box, COLUMNS);
   const width = useTreeWidth();
   const top = state.folders.get(root);
+  const isWhole = filter === 'all' && query.trim() === '';
   const outside = {
     ...changes,
     workspaceRoot: undefined,
@@ -141,7 +142,7 @@ function ProjectFiles({ pane, groups, root, roots }: FileWorkspaceProps & { root
             action={{ label: t('common.retry'), onClick: () => void listings.list(root) }}
           />
         ) : tree.nodes.length + tree.outsideNodes.length === 0 && top?.isListed ? (
-          <EmptyState title={t('chatPreviewRail.emptyState')} />
+          <EmptyState title={t(`chatPreviewRail.${isWhole ? 'dirEmpty' : 'emptyState'}`)} />
         ) : (
           // Rows that are known before the folder is listed would move away under the pointer.
           (top?.isListed || top?.error) && (

@@ -40,7 +40,7 @@ export function SidePanelAside(props: SidePanelAsideProps) {
         onWidthCommit={props.onWidthCommit}
         {...(resizeElementRef && { applyElementRef: resizeElementRef })}
       />
-      <div className="@container flex size-full min-w-0 flex-col overflow-hidden rounded-card border border-border-subtle bg-background">
+      <div className="@container flex size-full min-w-0 flex-col overflow-hidden rounded-card border border-border-subtle bg-background group-data-[panel-mode=overlay]/panel:border-border-strong">
         {children}
       </div>
     </aside>
