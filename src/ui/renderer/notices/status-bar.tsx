@@ -89,7 +89,9 @@ function ToastPresence({ drawn, leaving, onSettled }: ToastPresenceProps) {
 }
 
 const GAP = 16;
-const asking = [TEST_IDS.composer, TEST_IDS.approvalDock, TEST_IDS.questionOverlay].map(testIdSelector).join(', ');
+const asking = [TEST_IDS.composer, 'input-action-bar', TEST_IDS.approvalDock, TEST_IDS.questionOverlay]
+  .map(testIdSelector)
+  .join(', ');
 
 /** A notice must not lie on the button with which the user sends or allows something: each that it would touch lifts it. */
 function liftAboveWhatAsks(element: HTMLElement): void {

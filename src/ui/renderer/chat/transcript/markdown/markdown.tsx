@@ -34,7 +34,8 @@ function Code({ node, className, children, ...rest }: ViewProps<'code'>) {
 function Table({ children }: ViewProps<'table'>) {
   return (
     <div className="my-3 overflow-x-auto">
-      <table>{children}</table>
+      {/* It is scrolled sideways before a word in it is broken. */}
+      <table className="[overflow-wrap:break-word]">{children}</table>
     </div>
   );
 }
