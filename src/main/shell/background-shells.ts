@@ -212,16 +212,10 @@ export class BackgroundShellManager {
     return this.#of(sessionId).map((shell) => shell.snapshot());
   }
 
-  async endSession(sessionId: string): Promise<void> {
-    const shells = this.#of(sessionId);
-    for (const { shellId } of shells) this.#shells.delete(shellId);
-    await Promise.all(shells.map((shell) => shell.terminate()));
-  }
-
-  /** Of ended conversations. */
-  endSessions(isEnded: (sessionId: string) => boolean): void {
-    const ended = new Set([...this.#shells.values()].map(({ facts }) => facts.sessionId).filter(isEnded));
-    for (const sessionId of ended) void this.endSession(sessionId);
+  async endSessions(isEnded: (sessionId: string) => boolean): Promise<void> {
+    const ended = [...this.#shells].filter(([, shell]) => isEnded(shell.facts.sessionId));
+    for (const [shellId] of ended) this.#shells.delete(shellId);
+    await Promise.all(ended.map(([, shell]) => shell.terminate()));
   }
 
   #of(sessionId: string): BackgroundShell[] {

@@ -9,7 +9,7 @@ import { createBashKillTool, createBashOutputTool } from './background-tools.ts'
 import { MAX_OUTPUT_CHARS } from './output-text.ts';
 import { SessionFolders } from './session-folders.ts';
 import { shellIn } from './shell.fixture.ts';
-import { controlShellTask, endShellSession, listShellTasks } from './shell-tasks.ts';
+import { controlShellTask, endShellSessions, listShellTasks } from './shell-tasks.ts';
 
 // Without any sandbox: the shell itself.
 
@@ -113,8 +113,10 @@ test('a running command is moved to the background with what it has printed, and
   await bash('touch go');
   await backgroundShellManager.waitForOutput('m', moved.shellId, 10_000, undefined, 'output');
   assert.equal(backgroundShellManager.read('m', moved.shellId)?.output, 'late\n');
-  await endShellSession('m');
+  await bash('cd sub', { sessionId: 'm' });
+  await endShellSessions((sessionId) => sessionId === 'm');
   assert.ok(!isAlive(pidIn(early.output)));
+  assert.equal((await bash('pwd', { sessionId: 'm' })).output, project);
   assert.deepEqual(listShellTasks('m'), []);
 });
 

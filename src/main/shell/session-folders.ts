@@ -43,9 +43,10 @@ export class SessionFolders {
     return resetSentence(workspace, `${reported} is outside the workspace and allowed directories.`);
   }
 
-  forget(sessionId: string): void {
-    this.#folders.delete(sessionId);
-    this.#lost.delete(sessionId);
+  forget(isEnded: (sessionId: string) => boolean): void {
+    for (const known of [this.#folders, this.#lost]) {
+      for (const sessionId of [...known.keys()].filter(isEnded)) known.delete(sessionId);
+    }
   }
 
   #folderOf(sessionId: string, workspace: string): string | undefined {

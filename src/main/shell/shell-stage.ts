@@ -5,9 +5,8 @@ import { releaseEgressSessions } from '../permissions/network/egress-grant-store
 import { sandboxState } from '../sandbox/sandbox-state.ts';
 import type { ToolExecutionParts } from '../tool-execution/executor-stage.ts';
 import { createShellCalls } from '../tool-execution/shell-calls.ts';
-import { backgroundShellManager } from './background-shells.ts';
 import { createShellMachinery } from './shell-machinery.ts';
-import { controlShellTask, listShellTasks } from './shell-tasks.ts';
+import { controlShellTask, endShellSessions, listShellTasks } from './shell-tasks.ts';
 
 export interface ShellServices {
   shellTasks: ShellTasksPort;
@@ -32,7 +31,7 @@ export async function startShells(context: BootstrapContext, parts: ToolExecutio
     },
   };
   parts.sandboxFsContained = () => sandboxState.isActiveSandboxFilesystemContainedForPluginEffects();
-  sessionScopeReleases.push(releaseEgressSessions, (isEnded) => backgroundShellManager.endSessions(isEnded));
+  sessionScopeReleases.push(releaseEgressSessions, (isEnded) => void endShellSessions(isEnded));
   // A single run begins at once, and its prompt must not speak of a sandbox that is just being set up.
   const { foreseenSandbox } = context;
   if (context.mode === 'headless' && !foreseenSandbox) await sandboxReady();

@@ -25,7 +25,8 @@ export function controlShellTask(sessionId: string, action: 'background' | 'stop
 
 const ofSession = (sessionId: string) => [...foregroundTasks].filter(([, task]) => task.sessionId === sessionId);
 
-export function endShellSession(sessionId: string): Promise<void> {
-  sessionFolders.forget(sessionId);
-  return backgroundShellManager.endSession(sessionId);
+/** Nothing that an ended conversation started goes on, and no folder of it is remembered. */
+export async function endShellSessions(isEnded: (sessionId: string) => boolean): Promise<void> {
+  sessionFolders.forget(isEnded);
+  await backgroundShellManager.endSessions(isEnded);
 }

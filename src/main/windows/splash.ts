@@ -5,7 +5,7 @@ import { t } from '../../i18n/translate.ts';
 import type { BootstrapStatus } from '../composition/bootstrap.ts';
 
 // What the first window shows while the host boots, if that keeps the user waiting.
-const SPLASH_PAGE = '/splash/index.html';
+export const SPLASH_PAGE = '/splash/index.html';
 export const isSplashUrl = (address: string): boolean => address === APP_ORIGIN + SPLASH_PAGE;
 
 // Long enough to be seen as a picture and not as a flicker.
