@@ -203,13 +203,14 @@ class Shell implements DesktopShell {
     window.on('closed', () => void this.#windows.delete(window));
     const { width = 1243, height = 768, x, y } = options;
     const place = { width, height, ...(x !== undefined && { x }), ...(y !== undefined && { y }) };
-    await Promise.all([contents.start(), window.setBounds(place)]);
     const { pageWorld, bridge } = await scripts;
-    await window.bridge.install(pageWorld, bridge);
+    const placed = window.setBounds(place);
+    placed.catch(() => {}); // told below
+    await Promise.all([contents.start(), window.bridge.install(pageWorld, bridge)]);
     if (options.background) window.setBackground(options.background);
     options.prepare?.(window);
     const page = typeof options.page === 'string' ? options.page : await options.page();
-    await contents.load(`${APP_ORIGIN}${page}`);
+    await Promise.all([contents.load(`${APP_ORIGIN}${page}`), placed]);
     return window;
   }
 

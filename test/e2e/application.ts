@@ -50,6 +50,7 @@ export function launchQor(home: string, options: Pick<StartOptions, 'arguments' 
       ...process.env,
       QOR_E2E: '1',
       NODE_ENV: 'test',
+      HOME: home, // the developer's own hooks and shell files stay out of it
       QOR_HOME: path.join(home, 'qor'),
       QOR_USER_DATA_DIR: path.join(home, 'data'),
       XDG_CONFIG_HOME: path.join(home, 'config'),

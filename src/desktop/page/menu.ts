@@ -1,6 +1,17 @@
 import type { MenuEntry } from '../link-messages.ts';
 import { element, openOverlay } from './overlay.ts';
 
+type Place = Record<'left' | 'right' | 'top' | 'bottom', number>;
+
+const EDGE = 4;
+
+/** Where a panel of this size begins: after the one line, or before the other, and never at the very edge. */
+function beside(after: number, before: number, size: number, room: number): number {
+  if (after + size <= room - EDGE) return after;
+  if (before - size >= EDGE) return before - size;
+  return Math.max(EDGE, room - EDGE - size);
+}
+
 /** Shows a menu at a place of the page and answers the id of the chosen entry, or nothing. */
 export function showMenu(entries: MenuEntry[], x: number, y: number): Promise<number | undefined> {
   const overlay = openOverlay();
@@ -25,7 +36,8 @@ export function showMenu(entries: MenuEntry[], x: number, y: number): Promise<nu
     backdrop.addEventListener('contextmenu', (event) => event.preventDefault());
     overlay.root.append(backdrop);
 
-    const openPanel = (items: MenuEntry[], left: number, top: number, depth: number): void => {
+    /** To the right and below the place where there is room, else on its other side. */
+    const openPanel = (items: MenuEntry[], place: Place, depth: number): void => {
       for (const panel of panels.splice(depth)) panel.remove();
       const panel = element('div', { className: 'panel', role: 'menu' });
       panel.append(...items.map((item) => entryRow(item, depth)));
@@ -33,9 +45,8 @@ export function showMenu(entries: MenuEntry[], x: number, y: number): Promise<nu
       overlay.root.append(panel);
       panels.push(panel);
       const { offsetWidth: width, offsetHeight: height } = panel;
-      const room = { width: innerWidth / zoom, height: innerHeight / zoom };
-      panel.style.left = `${Math.max(0, Math.min(left, room.width - width))}px`;
-      panel.style.top = `${Math.max(0, Math.min(top, room.height - height))}px`;
+      panel.style.left = `${beside(place.right, place.left, width, innerWidth / zoom)}px`;
+      panel.style.top = `${beside(place.top, place.bottom, height, innerHeight / zoom)}px`;
     };
 
     const entryRow = (item: MenuEntry, depth: number): HTMLElement => {
@@ -53,8 +64,9 @@ export function showMenu(entries: MenuEntry[], x: number, y: number): Promise<nu
       if (marked) row.ariaChecked = String(Boolean(checked));
       const openSubmenu = () => {
         if (!submenu) return;
-        const { right, top } = row.getBoundingClientRect();
-        openPanel(submenu, right / zoom, top / zoom, depth + 1);
+        const { left, right, top, bottom } = row.getBoundingClientRect();
+        const place = { left: left / zoom, right: right / zoom, top: top / zoom, bottom: bottom / zoom };
+        openPanel(submenu, place, depth + 1);
       };
       row.addEventListener('pointerenter', () => {
         row.focus();
@@ -87,7 +99,7 @@ export function showMenu(entries: MenuEntry[], x: number, y: number): Promise<nu
       event.stopPropagation();
     };
 
-    openPanel(entries, x / zoom, y / zoom, 0);
+    openPanel(entries, { left: x / zoom, right: x / zoom, top: y / zoom, bottom: y / zoom }, 0);
     if (panels[0]) rowsOf(panels[0])[0]?.focus();
   });
 }

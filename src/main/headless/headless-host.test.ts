@@ -105,7 +105,8 @@ test('a signal in the middle of an answer ends the turn, then the host', async (
 });
 
 test('a reader that goes away ends the turn in order', async (t) => {
-  const home = await homeWithModel(t, { text: Array.from({ length: 50 }, (_, n) => `${n} `), ending: 'silence' });
+  // it goes on writing long after the reader has gone
+  const home = await homeWithModel(t, { text: Array.from({ length: 5000 }, (_, n) => `${n} `), pauseMs: 10 });
   const host = startHeadless(home, ['--exec=Count']);
   await host.says('text.delta');
   host.child.stdout!.destroy();

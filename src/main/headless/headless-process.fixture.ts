@@ -31,6 +31,7 @@ export function headlessHome(t: TestContext): TestHome {
     workspace,
     environment: {
       ...process.env,
+      HOME: root, // the developer's own hooks and shell files stay out of it
       QOR_HOME: home,
       QOR_SECRET_KEY_FILE: join(root, 'key'),
       QOR_USER_DATA_DIR: join(root, 'user-data'),

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -26,6 +26,7 @@ export async function runtimeCheck({ resourcePath, isPackaged }: HostResources):
   };
   try {
     const executable = locateUvExecutable(uvRuntimeDir);
+    if (!existsSync(executable)) throw new Error(`uv, which runs the Python of plugins, is missing at ${executable}`);
     const version = await run(executable, ['--version']);
     const sha256 = sha256Hex(readFileSync(executable));
     const uvx = buildUvxCommand(['--help'], { uvRuntimeDir });
