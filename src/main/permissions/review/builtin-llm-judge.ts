@@ -1,13 +1,10 @@
 import { isRecord } from '../../../shared/is-record.ts';
 import { isRiskLevel, type RiskVerdict } from '../../../shared/risk-verdict.ts';
-import { dlpRedactInputForPrompt } from '../../shell-analysis/risk/risk-user-prompt.ts';
+import { inputForPrompt } from '../../shell-analysis/risk/risk-user-prompt.ts';
 import { PermissionContractError, type VerdictCacheReason } from '../contracts.ts';
 import type { ReviewerClassifier, RiskTrace } from '../installed-reviewer.ts';
 import type { VerdictCache, VerdictScope } from '../verdict-cache.ts';
 import { type Judge, type JudgedCall, type JudgeRequest, JudgeStageError, type JudgeVerdict } from './judge.ts';
-
-/** Of each field; a text that was cut is longer by the sign for that. */
-const SHOWN_CHARS = 200;
 
 export interface BuiltinLlmJudgeNeeds {
   readonly classifier?: ReviewerClassifier<JudgedCall> | undefined;
@@ -59,8 +56,7 @@ export class BuiltinLlmJudge implements Judge {
 
 /** A model that was shown the beginning of a long text can't vouch for its end. */
 function forWhole({ finalInput }: JudgedCall, verdict: RiskVerdict): RiskVerdict {
-  const isCut = Object.values(dlpRedactInputForPrompt(finalInput)).some((text) => text.length > SHOWN_CHARS);
-  if (!isCut || verdict.level === 'high') return verdict;
+  if (!inputForPrompt(finalInput).isCut || verdict.level === 'high') return verdict;
   return { level: 'high', reason: `the reviewer saw only a part of the call (${verdict.reason})` };
 }
 

@@ -8,7 +8,7 @@ import type { ReviewedCallInput, ReviewerCompletionProvider } from './contracts.
 import { createRiskClassifier } from './create-risk-classifier.ts';
 import { LlmRiskClassifier, type ReviewerCall, tryParseVerdict } from './model-classifier.ts';
 import { abortableSleep, isTransientReviewerError } from './reviewer-errors.ts';
-import { buildUserPrompt } from './risk-user-prompt.ts';
+import { buildUserPrompt, inputForPrompt } from './risk-user-prompt.ts';
 import { RuleBasedRiskClassifier } from './rule-classifier.ts';
 import { MalformedReviewError, reviewUserOwnedSurface } from './surface-review.ts';
 
@@ -188,6 +188,17 @@ test('the prompt keeps what the host knows apart from what the agent wrote, with
   assert.match(buildUserPrompt(call({ pathFields: [] })), /"allDeclaredPathsInsideAllowedDirectories":false/);
   assert.equal(tryParseVerdict('} {'), null);
 });
+
+for (const [name, input, isCut] of [
+  ['a long command', { command: `${'true; '.repeat(1_200)}rm -r end` }, false],
+  ['a command beyond all bounds', { command: `${'true; '.repeat(1_400)}rm -r end` }, true],
+  ['a long text', { content: `${'x'.repeat(200)} end` }, true],
+] as const) {
+  test(`the reviewer sees ${name} ${isCut ? 'in part, and that is known' : 'to its end'}`, () => {
+    assert.equal(inputForPrompt(input).isCut, isCut);
+    assert.equal(buildUserPrompt(call({ finalInput: input })).includes(' end"'), !isCut);
+  });
+}
 
 test('a reviewer is made from the settings, or refused with the reason', async () => {
   const { provider } = answering('');

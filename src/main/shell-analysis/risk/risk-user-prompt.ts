@@ -4,6 +4,7 @@ import { maskSensitiveData } from '../../../shared/dlp/personal-data.ts';
 import { isUserKeyboardOrigin } from '../../../shared/chat-origin.ts';
 import type { RiskVerdict } from '../../../shared/risk-verdict.ts';
 import { formatSandboxCapabilityForPrompt } from '../../sandbox/reviewer-sandbox.ts';
+import { SHELL_LITERAL_LIMITS } from '../limits.ts';
 import type { ReviewedCallInput, RiskClassifierInput } from './contracts.ts';
 import { declaredPathFacts } from './declared-path-facts.ts';
 import { RuleBasedRiskClassifier } from './rule-classifier.ts';
@@ -18,12 +19,17 @@ const withoutTags = (text: string) => text.replaceAll('<', String.raw`\u003c`).r
 export const hasExplicitIntent = ({ trustOrigin, conversationContext }: RiskClassifierInput): boolean =>
   isUserKeyboardOrigin(trustOrigin) && (conversationContext?.recentUserMessage ?? '').trim() !== '';
 
-export function dlpRedactInputForPrompt(finalInput: Readonly<Record<string, unknown>>): Record<string, string> {
+/** The input as the model gets it. What a command does may stand at its end, so that one is shown whole. */
+export function inputForPrompt(finalInput: Readonly<Record<string, unknown>>) {
+  let isCut = false;
   const fields = Object.entries(finalInput).map(([name, value]) => {
     const text = masked(typeof value === 'string' ? value : JSON.stringify(value ?? null));
-    return [name, text.length > LIMITS.field ? `${text.slice(0, LIMITS.field)}…` : text] as const;
+    const room = name === 'command' ? SHELL_LITERAL_LIMITS.commandLength : LIMITS.field;
+    if (text.length <= room) return [name, text] as const;
+    isCut = true;
+    return [name, `${text.slice(0, room)}…`] as const;
   });
-  return Object.fromEntries(fields);
+  return { fields: Object.fromEntries(fields), isCut };
 }
 
 function hostFacts(input: ReviewedCallInput, ruleVerdict: RiskVerdict): string {
@@ -59,7 +65,7 @@ function untrustedInput(input: ReviewedCallInput): string {
     `category: ${category}`,
     `pathFields: ${JSON.stringify(pathFields)}`,
     `trustOrigin: ${trustOrigin}`,
-    `input (DLP-redacted): ${JSON.stringify(dlpRedactInputForPrompt(input.finalInput))}`,
+    `input (DLP-redacted): ${JSON.stringify(inputForPrompt(input.finalInput).fields)}`,
     `conversationContext (DLP-redacted): ${JSON.stringify(shownMessage)}`,
     `allowedDirectories: ${JSON.stringify(input.allowedDirectories.slice(0, LIMITS.listed))}`,
     `sensitivePathsAdjacent: ${JSON.stringify(input.sensitivePathsAdjacent.slice(0, LIMITS.listed))}`,
