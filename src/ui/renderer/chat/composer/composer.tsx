@@ -7,6 +7,7 @@ import { cn } from '../../kit/class-names.ts';
 import { TEST_IDS } from '../../kit/test-ids.ts';
 import { useWindowService } from '../../shell/window-services.ts';
 import { Icon } from '../../kit/icon.tsx';
+import { wordBreaksOf } from '../word-breaks.ts';
 import { AttachmentChips } from './attachment-chips.tsx';
 import type { AttachmentIntake } from './attachment-intake.ts';
 import { attachmentProblem } from './attachment-notices.ts';
@@ -163,6 +164,7 @@ export function Composer(props: ComposerProps) {
             className={cn(
               'block field-sizing-content max-h-[40cqh] min-h-[calc(2lh+1rem)] w-full resize-none bg-transparent px-4 pt-3 pb-1 text-read outline-none',
               sending && 'text-muted-foreground',
+              wordBreaksOf(text),
             )}
             onChange={({ target }) => draft.type(target.value, target.selectionStart)}
             onSelect={({ currentTarget }) => draft.moveCaret(currentTarget.selectionStart)}

@@ -2,7 +2,9 @@ import { type KeyboardEvent, useState } from 'react';
 import { useI18n } from '../../../i18n-provider.tsx';
 import { Button } from '../../../kit/button.tsx';
 import { Textarea } from '../../../kit/form.tsx';
+import { cn } from '../../../kit/class-names.ts';
 import { Spinner } from '../../../kit/spinner.tsx';
+import { wordBreaksOf } from '../../word-breaks.ts';
 
 interface MessageEditFormProps {
   text: string;
@@ -31,7 +33,7 @@ export function MessageEditForm({ text, busy, onSave, onCancel }: MessageEditFor
         readOnly={busy}
         onChange={(event) => setDraft(event.target.value)}
         onKeyDown={onKeyDown}
-        className="field-sizing-content max-h-80 text-read!"
+        className={cn('field-sizing-content max-h-80 text-read!', wordBreaksOf(draft))}
       />
       <div className="flex justify-end gap-2">
         <Button size="sm" variant="outline" disabled={busy} onClick={onCancel}>

@@ -4,6 +4,7 @@ import type { UserEntry } from '../../../../../shared/transcript-entries.ts';
 import { useNativeContextMenu } from '../../../hooks/native-menus.ts';
 import { type I18n, useI18n } from '../../../i18n-provider.tsx';
 import { cn } from '../../../kit/class-names.ts';
+import { wordBreaksOf } from '../../word-breaks.ts';
 import { splitPath } from '../changes/file-name.tsx';
 import {
   AfterUserMessageContext,
@@ -18,6 +19,9 @@ import {
 import { CopyAction, MessageAction, MessageActions } from './message-actions.tsx';
 import { MessageEditForm } from './message-edit-form.tsx';
 import { UserText } from './user-text.tsx';
+
+/** More than twelve lines hold: what cannot be seen is not laid out. */
+const FOLDED_CHARS = 5_000;
 
 /** Longer texts start cut at twelve lines. */
 const isLong = (text: string) => text.length > 1_200 || text.split('\n', 14).length > 13;
@@ -34,6 +38,7 @@ export const UserMessage = memo(function UserMessage({ entry, idx }: { entry: Us
   const ref: EntryRef<UserEntry> = { entry, idx };
   const note = originNote(entry, t);
   const canFold = isLong(text);
+  const isFolded = canFold && !isWhole && !highlight;
 
   if (edit?.editingEntryIdx === idx) {
     return (
@@ -62,9 +67,13 @@ export const UserMessage = memo(function UserMessage({ entry, idx }: { entry: Us
       >
         <div
           data-selectable=""
-          className={cn('wrap-anywhere whitespace-pre-wrap', canFold && !isWhole && !highlight && 'line-clamp-12')}
+          className={cn('wrap-anywhere whitespace-pre-wrap', isFolded && 'line-clamp-12', wordBreaksOf(text))}
         >
-          <UserText text={text} highlight={highlight} onReference={openReference} />
+          <UserText
+            text={isFolded ? text.slice(0, FOLDED_CHARS) : text}
+            highlight={highlight}
+            onReference={openReference}
+          />
         </div>
         {canFold && !highlight && (
           <button
