@@ -5,7 +5,6 @@ import type { Announcement } from '../../shared/announcement.ts';
 import { Emitter } from '../../shared/event.ts';
 import { DEFAULT_MARKETPLACE, type MarketplaceSettings } from '../../shared/settings/marketplace.ts';
 import { runShutdownCleanups } from '../lifecycle/shutdown-state.ts';
-import { SPLASH_PAGE } from '../windows/splash.ts';
 import { type AnnouncementCheckNeeds, startAnnouncementChecks } from './announcement-checks.ts';
 import { parseAnnouncement, parseAnnouncementActions } from './announcements.ts';
 
@@ -50,7 +49,7 @@ test('the main window is told what is new to it once its interface is there', as
   t.after(runShutdownCleanups);
   const loaded = new Emitter<void>();
   const sent = new Emitter<number[]>();
-  let url = APP_ORIGIN + SPLASH_PAGE;
+  let url = `${APP_ORIGIN}/splash/index.html`;
   const contents = {
     id: 1,
     destroyed: false,

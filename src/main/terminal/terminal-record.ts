@@ -1,6 +1,7 @@
 // One shell that runs in a lane of a tab, from its start until its end has been dealt with.
 import type { TerminalExitEvent, TerminalSessionInfo } from '../../shared/terminal-session.ts';
 import { createLogger } from '../logging/logger.ts';
+import { foregroundGroupOf, killGroup } from './foreground-group.ts';
 import type { AgentObservation } from './agent-observation.ts';
 import type { TerminalBlockTracker } from './block-tracker.ts';
 import type { HostTerminalControl } from './host-control.ts';
@@ -74,6 +75,7 @@ export class TerminalRecord {
   #ring: string[] = [];
   #ringBytes = 0;
   #forceKillTimer: NodeJS.Timeout | undefined;
+  #foregroundGroup: number | undefined;
 
   constructor(parts: TerminalRecordParts, listener: RecordListener) {
     this.parts = parts;
@@ -145,9 +147,11 @@ export class TerminalRecord {
     if (this.closing) return;
     this.#letGo('terminal tab closed');
     if (this.exited) return;
+    this.#foregroundGroup = foregroundGroupOf(this.parts.pty.pid);
     this.#kill('terminal: kill failed');
     if (process.platform === 'win32') return;
     this.#forceKillTimer = setTimeout(() => {
+      killGroup(this.#foregroundGroup);
       if (!this.exited) this.#kill('terminal: force kill failed', 'SIGKILL');
     }, FORCE_KILL_MS);
   }
@@ -155,6 +159,7 @@ export class TerminalRecord {
   closeAtOnce(): void {
     this.#letGo('the application ends');
     clearTimeout(this.#forceKillTimer);
+    killGroup(foregroundGroupOf(this.parts.pty.pid) ?? this.#foregroundGroup);
     this.#kill('terminal: shutdown SIGKILL failed', 'SIGKILL');
   }
 
@@ -190,7 +195,8 @@ export class TerminalRecord {
   #end({ exitCode, signal }: { exitCode: number; signal?: number }): void {
     this.#pacer.end();
     this.exited = true;
-    clearTimeout(this.#forceKillTimer);
+    // What ran in the foreground got the same signal as its shell, and has as long to end.
+    if (!this.closing || this.#foregroundGroup === undefined) clearTimeout(this.#forceKillTimer);
     this.control?.revoke('closed');
     this.blocks.recordExit();
     this.observation?.stop();
