@@ -103,8 +103,9 @@ export function usePaneStores(chatGroupId: string): PaneStores {
   useEffect(() => {
     const stops = [
       chat.onMoved(() => void sessions.followTurn()),
-      chat.onTurnEnded(({ command }) => {
-        if (command) void sessions.followTurn();
+      chat.onTurnEnded(({ command, outcome }) => {
+        // A command that was stopped is no message without an answer: nothing of it remains.
+        if (command) void (outcome === 'stopped' ? sessions.refreshSessionId() : sessions.followTurn());
         void refreshSessions();
       }),
       chat.onAdmitted(() => {
