@@ -1,18 +1,32 @@
 // From the start of the program to its first painted window, and until a user can write in it, against the same browser
-// that opens a page of one word. Both find the profile and the caches of an earlier start, as a user does.
+// that opens an empty page. Both find the profile and the caches of an earlier start, as a user does.
 import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 const ROUNDS = 7;
-const COMPOSER = `document.querySelector('[data-testid="composer"]')`;
-// When the page was first seen, by the clock of the machine.
+// When the page was first painted, by the clock of the machine.
 const PAINTED = `new Promise((done) => {
-  new PerformanceObserver((list) => {
-    const [paint] = list.getEntriesByName('first-contentful-paint');
-    if (paint) done(performance.timeOrigin + paint.startTime);
-  }).observe({ type: 'paint', buffered: true });
+  const told = new PerformanceObserver((list) => done(performance.timeOrigin + list.getEntries()[0].startTime));
+  told.observe({ type: 'paint', buffered: true });
+})`;
+// An empty page has nothing whose painting the browser would tell of.
+const DRAWN = `new Promise((done) => {
+  requestAnimationFrame(() => requestAnimationFrame(() => done(performance.timeOrigin + performance.now())));
+})`;
+// The field that the user writes in, as soon as it is there; then when it had taken the key.
+const FOCUSED = `new Promise((done) => {
+  const look = () => {
+    const field = document.querySelector('[data-testid="composer"]');
+    if (!field || field.disabled) return setTimeout(look, 1);
+    typed = new Promise((resolve) => {
+      field.addEventListener('input', () => resolve(performance.timeOrigin + performance.now()), { once: true });
+    });
+    field.focus();
+    done(true);
+  };
+  look();
 })`;
 
 export const rows = [
@@ -55,13 +69,12 @@ async function emptyPage(profile) {
   if (process.getuid?.() === 0) args.push('--no-sandbox');
   const begin = now();
   const stdio = ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'];
-  const browser = spawn(findBrowser(), [...args, '--disable-gpu', 'data:text/html,Qor'], { stdio });
+  const browser = spawn(findBrowser(), [...args, '--disable-gpu', 'about:blank'], { stdio });
   const ended = new Promise((resolve) => browser.once('exit', resolve));
   const client = new ProtocolClient(browser.stdio[4], browser.stdio[3]);
   const { targetInfos } = await client.send('Target.getTargets');
   const page = await client.attach(targetInfos.find(({ type }) => type === 'page').targetId);
-  const look = () => page.send('Runtime.evaluate', { expression: PAINTED, awaitPromise: true });
-  const { result } = await look().catch(look); // the first document may still be the one before it
+  const { result } = await page.send('Runtime.evaluate', { expression: DRAWN, awaitPromise: true });
   client.send('Browser.close').catch(() => {});
   await ended;
   return result.value - begin;
@@ -72,12 +85,10 @@ async function program(home) {
   const begin = now();
   const qor = launchQor(home);
   try {
-    const painted = (await qor.waitFor(PAINTED)) - begin;
-    await qor.waitFor(`${COMPOSER} && !${COMPOSER}.disabled`);
-    await qor.evaluate(`${COMPOSER}.focus()`);
+    await qor.waitFor(FOCUSED);
     await qor.press('a');
-    await qor.waitFor(`${COMPOSER}.value === 'a'`);
-    return { painted, interactive: now() - begin };
+    const interactive = (await qor.evaluate('typed')) - begin;
+    return { painted: (await qor.evaluate(PAINTED)) - begin, interactive };
   } finally {
     await qor.quit();
   }
