@@ -138,7 +138,7 @@ test('a command outside the sandbox runs once it was allowed, in the folder that
   assert.deepEqual([allowed.output, allowed.metadata?.['returncode']], [`${folder}\n[exit code 4]`, 4]);
   for (const [when, change] of [
     ['before it starts', { beforeStart: () => swap(folder) }],
-    ['after its last check', { beforeStart: () => setImmediate(() => swap(folder)) }],
+    ['after its last check', { beforeStart: () => queueMicrotask(() => swap(folder)) }],
   ] as const) {
     const refused = await bash({ command: 'touch ran', cwd: folder, ...host }, change);
     assert.match(refused.output, /^spawn failed: the folder, the rules or the person/, when);
