@@ -156,4 +156,5 @@ export { default as userMessage } from './userMessage.ts';
 export { default as viewModeBanner } from './viewModeBanner.ts';
 export { default as viewPathNav } from './viewPathNav.ts';
 export { default as webTab } from './webTab.ts';
+export { default as workBoard } from './workBoard.ts';
 export { default as workGroup } from './workGroup.ts';

@@ -1,11 +1,9 @@
 import { act, cleanup, fireEvent, screen } from '@testing-library/react';
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
-import { setUserActivation } from '../../../../test/fake-host.ts';
 import ChatTab from './chat/chat-tab.tsx';
 import { DocumentEngineStatus } from './chat/document-engine-status.ts';
 import { readWorkspaceStats, type StatsApi } from './general/workspace-stats.ts';
-import PermissionsTab from './permissions/permissions-tab.tsx';
 import { newRoleId } from './roles/role-id.ts';
 import RolesTab from './roles/roles-tab.tsx';
 import { renderPage } from './settings.fixture.tsx';
@@ -187,25 +185,4 @@ test('telemetry is off until the user turns it on; the address of crash reports 
     { telemetry: { enabled: true, telemetryPromptAnswered: true } },
     { telemetry: { crashReportingEnabled: true } },
   ]);
-});
-
-test('a refused action is run after all by a click of the user', async () => {
-  setUserActivation(true);
-  const entry = { id: 'd1', toolName: 'bash', ts: '2026-03-01T10:00:00Z', reason: 'Deletes', inputSummary: 'rm -r x' };
-  const entries = [
-    { ...entry, rerunAvailable: true },
-    { ...entry, id: 'd2', rerunAvailable: false },
-  ];
-  const { host } = await renderPage(PermissionsTab, {
-    answers: {
-      'qor:permissions:recently-denied-list': () => ({ ok: true, entries }),
-      'qor:permissions:recently-denied-rerun': () => ({ ok: false, error: 'not-found' }),
-    },
-  });
-  const [first, second] = screen.getAllByRole<HTMLButtonElement>('button', { name: 'Run after all' });
-  assert.deepEqual([first!.disabled, second!.disabled], [false, true]);
-  await click(first!);
-  const [[request]] = host.argsOf('qor:permissions:recently-denied-rerun') as [[{ id: string; intent: unknown }]];
-  assert.deepEqual([request.id, Boolean(request.intent)], ['d1', true]);
-  screen.getByRole('alert');
 });

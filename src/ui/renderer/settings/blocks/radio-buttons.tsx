@@ -1,11 +1,14 @@
 import { type CSSProperties, type KeyboardEvent, type ReactNode, useRef } from 'react';
 import { cn } from '../../kit/class-names.ts';
+import { Icon } from '../../kit/icon.tsx';
 
 export interface RadioButton<Value> {
   value: Value;
   label: string;
   /** Drawn in place of the label. */
   content?: ReactNode;
+  /** Says more below the label; for rows. */
+  hint?: string;
   title?: string;
   disabled?: boolean;
   style?: CSSProperties;
@@ -16,8 +19,10 @@ interface RadioButtonsProps<Value> {
   options: readonly RadioButton<Value>[];
   value: Value | undefined;
   onChange: (value: Value) => void;
+  /** The choice that holds already was made once more. */
+  onRepeat?: (value: Value) => void;
   disabled?: boolean;
-  look?: 'segments' | 'cards';
+  look?: keyof typeof looks;
 }
 
 const STEPS: Readonly<Record<string, number>> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
@@ -27,9 +32,21 @@ const segmentLook =
 const cardLook =
   'rounded-card border border-border p-1 hover:border-border-strong aria-checked:border-ring aria-checked:ring-1 aria-checked:ring-ring';
 
-/** A few choices side by side, one of which holds. */
+const rowLook =
+  'flex w-full items-start gap-2 px-3 py-2 text-left hover:bg-accent/60 aria-checked:bg-accent first:rounded-t-card last:rounded-b-card';
+
+const looks = {
+  segments: {
+    group: 'flex w-fit max-w-full flex-wrap gap-1 rounded-control border border-border p-0.5',
+    button: segmentLook,
+  },
+  cards: { group: 'grid grid-cols-2 gap-2 @min-[28rem]:grid-cols-3', button: cardLook },
+  rows: { group: 'divide-y divide-border-subtle rounded-card border border-border', button: rowLook },
+} as const;
+
+/** A few choices, one of which holds. */
 export function RadioButtons<Value extends string | number>(props: RadioButtonsProps<Value>) {
-  const { label, options, value, onChange, disabled = false, look = 'segments' } = props;
+  const { label, options, value, onChange, onRepeat, disabled = false, look = 'segments' } = props;
   const group = useRef<HTMLDivElement>(null);
   const enabled = options.filter((option) => !option.disabled);
   const reached = enabled.find((option) => option.value === value) ?? enabled[0];
@@ -48,17 +65,7 @@ export function RadioButtons<Value extends string | number>(props: RadioButtonsP
   };
 
   return (
-    <div
-      ref={group}
-      role="radiogroup"
-      aria-label={label}
-      onKeyDown={pressKey}
-      className={
-        look === 'cards'
-          ? 'grid grid-cols-2 gap-2 @min-[28rem]:grid-cols-3'
-          : 'flex w-fit max-w-full flex-wrap gap-1 rounded-control border border-border p-0.5'
-      }
-    >
+    <div ref={group} role="radiogroup" aria-label={label} onKeyDown={pressKey} className={looks[look].group}>
       {options.map((option) => (
         <button
           key={option.value}
@@ -69,13 +76,26 @@ export function RadioButtons<Value extends string | number>(props: RadioButtonsP
           disabled={disabled || option.disabled}
           title={option.title}
           style={option.style}
-          onClick={() => option.value !== value && onChange(option.value)}
+          onClick={() => (option.value === value ? onRepeat : onChange)?.(option.value)}
           aria-label={option.content ? option.label : undefined}
-          className={cn(look === 'cards' ? cardLook : segmentLook, 'disabled:opacity-50')}
+          className={cn(looks[look].button, 'disabled:opacity-50')}
         >
-          {option.content ?? option.label}
+          {option.content ??
+            (look === 'rows' ? <RadioRow option={option} isChosen={option.value === value} /> : option.label)}
         </button>
       ))}
     </div>
+  );
+}
+
+function RadioRow({ option: { label, hint }, isChosen }: { option: RadioButton<unknown>; isChosen: boolean }) {
+  return (
+    <>
+      <span className="flex h-[1lh] w-4 shrink-0 items-center">{isChosen && <Icon name="check" />}</span>
+      <span className="min-w-0">
+        <span className="block font-medium">{label}</span>
+        {hint && <span className="block text-meta text-muted-foreground text-pretty">{hint}</span>}
+      </span>
+    </>
   );
 }

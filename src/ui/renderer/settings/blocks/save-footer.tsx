@@ -2,7 +2,8 @@ import { useI18n } from '../../i18n-provider.tsx';
 import { Button } from '../../kit/button.tsx';
 
 interface SettingsSaveFooterProps {
-  onSave: () => void;
+  /** Without it, the button sends the form that it stands in. */
+  onSave?: () => void;
   onCancel?: () => void;
   saving: boolean;
   settingsLoaded: boolean;
@@ -24,7 +25,13 @@ export function SettingsSaveFooter({
           {t('llmTab.cancel')}
         </Button>
       )}
-      <Button size="sm" data-testid="settings-save" disabled={saving || !settingsLoaded || !dirty} onClick={onSave}>
+      <Button
+        type={onSave ? 'button' : 'submit'}
+        size="sm"
+        data-testid="settings-save"
+        disabled={saving || !settingsLoaded || !dirty}
+        onClick={onSave}
+      >
         {saving ? t('llmTab.saving') : t('llmTab.save')}
       </Button>
     </div>

@@ -14,6 +14,7 @@ export const resolveCompactionModelSelection = ({ llm, marketplace }: AppSetting
 
 interface CompactionModelSelectProps {
   id?: string;
+  label?: string;
   models: readonly SystemSubagentModelRef[];
   value: SystemSubagentModelRef | null;
   unsetLabel: string;
@@ -36,7 +37,7 @@ function destinationOf({ vendor, route }: SystemSubagentModelRef): string {
 }
 
 export function CompactionModelSelect(props: CompactionModelSelectProps) {
-  const { id, models, value, unsetLabel, unavailable, disabled, onChange } = props;
+  const { id, label, models, value, unsetLabel, unavailable, disabled, onChange } = props;
   const { t } = useI18n();
   const gone = t('llmTab.compactionUnavailable');
   const current = value && systemSubagentModelKey(value);
@@ -58,7 +59,7 @@ export function CompactionModelSelect(props: CompactionModelSelectProps) {
     <div className="flex w-72 max-w-full flex-col gap-1">
       <PickSelect
         {...(id && { id })}
-        label={t('llmTab.compactionModel')}
+        label={label ?? t('llmTab.compactionModel')}
         testId="compaction-model"
         disabled={disabled}
         placeholder={unsetLabel}
