@@ -36,13 +36,18 @@ export const serviceClient: CompositionModule = {
     const { openServiceClient } = await import('../../service-client/open-service-client.ts');
     const client = await openServiceClient(host);
     if (!client) return;
-    const { startAnnouncementChecks } = await import('../../service-client/announcement-checks.ts');
-    startAnnouncementChecks({
-      getMainWindow,
-      settingsService,
-      listAnnouncements: () => client.announcements(),
-      intervalMs: ANNOUNCEMENT_INTERVAL_MS,
-    });
+    const announce = async () => {
+      await context.firstWindowShown; // the host is often ready before it
+      if (isShuttingDown()) return;
+      const { startAnnouncementChecks } = await import('../../service-client/announcement-checks.ts');
+      startAnnouncementChecks({
+        getMainWindow,
+        settingsService,
+        listAnnouncements: () => client.announcements(),
+        intervalMs: ANNOUNCEMENT_INTERVAL_MS,
+      });
+    };
+    announce().catch((error: unknown) => log.warn('no news are looked for: %s', errorMessageOf(error)));
     return { serviceClient: client };
   },
 };
