@@ -25,6 +25,9 @@ const external = [
   /^rolldown$/, // only a run from source compiles page scripts
 ];
 
+/** Notes of the bundler that say nothing to somebody who only wants to start Qor. */
+const checks = { ineffectiveDynamicImport: false, pluginTimings: false };
+
 async function buildProcesses() {
   const { build } = await import('rolldown');
   await build({
@@ -38,7 +41,7 @@ async function buildProcesses() {
     platform: 'node',
     external,
     logLevel: 'warn',
-    checks: { ineffectiveDynamicImport: false }, // from source they count
+    checks,
     output: {
       dir: join(shipped, 'main'),
       format: 'cjs', // modules of the newer kind take Node twice as long to load
@@ -92,7 +95,7 @@ async function buildPages() {
       build({
         configFile: join(root, 'vite.config.ts'),
         logLevel: 'warn',
-        build: { outDir, emptyOutDir: false, rolldownOptions: { input: join(root, file) } },
+        build: { outDir, emptyOutDir: false, rolldownOptions: { input: join(root, file), checks } },
       }),
     ),
   );
