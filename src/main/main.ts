@@ -111,7 +111,7 @@ async function openFirstWindow(onSpawned: () => void, booted: Promise<unknown>):
 
 /** Answers once every request of a page has its handler. */
 async function boot(homeOutcome: HomeOutcome, firstWindowShown: Promise<void>): Promise<ApplicationServices> {
-  const [{ encryption }, { createDesktopHost }, { createDesktopWindows }] = await Promise.all([
+  const [{ encryption, protection }, { createDesktopHost }, { createDesktopWindows }] = await Promise.all([
     openDesktopSecretEncryption(),
     import('./desktop-host/create-desktop-host.ts'),
     import('./windows/desktop-windows.ts'),
@@ -124,6 +124,7 @@ async function boot(homeOutcome: HomeOutcome, firstWindowShown: Promise<void>): 
     encryption,
     windowServices: {
       fileOpener: shell.system,
+      secretProtection: protection,
       startup,
       ...createDesktopWindows(shell, shellOptions, isHeadless),
     },

@@ -31,6 +31,8 @@ export interface AppInfo {
   platform: string;
   arch: string;
   userDataPath: string;
+  /** What keeps the stored API keys from other programs of this computer. */
+  secretProtection?: 'keyring' | 'file-permissions' | 'unavailable';
 }
 
 /** Where the next version of the application stands. */

@@ -3,19 +3,21 @@ import type { DesktopShell } from '../../../desktop/shell.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import type { DesktopHostServices } from '../../composition/host-services.ts';
 import { APP_VERSION } from '../../release/app-version.ts';
+import type { SecretProtection } from '../../secrets/desktop-key.ts';
 import { auditRefusedChannel } from '../guards.ts';
 import type { Ipc } from '../handle.ts';
 
 declare module '../../composition/host-services.ts' {
   interface DesktopHostServices {
     readonly about: Pick<DesktopShell, 'shellVersion' | 'engineVersion' | 'userDataPath'>;
+    readonly secretProtection?: SecretProtection;
   }
 }
 
 interface AppNeeds extends Pick<Ipc, 'handle'> {
   readonly auditLogger?: Parameters<typeof auditRefusedChannel>[0];
   readonly relaunchApp?: () => void;
-  readonly desktop?: Pick<DesktopHostServices, 'about'>;
+  readonly desktop?: Pick<DesktopHostServices, 'about' | 'secretProtection'>;
   /** Work that a restart would leave half done. Each is absent until its subsystem is there. */
   readonly isPluginInstallInProgress?: () => boolean;
   readonly isUpdateInstallInProgress?: () => boolean;
@@ -58,6 +60,7 @@ export function registerAppIpc(context: AppNeeds): void {
       platform: process.platform,
       arch: process.arch,
       userDataPath,
+      ...(desktop?.secretProtection && { secretProtection: desktop.secretProtection }),
     };
   });
 }

@@ -9,6 +9,12 @@ import { SettingsSection } from '../blocks/section.tsx';
 
 const PLATFORMS: Readonly<Record<string, string>> = { darwin: 'macOS', win32: 'Windows', linux: 'Linux' };
 
+const SECRET_PROTECTIONS = {
+  keyring: 'generalTab.secretsInKeyring',
+  'file-permissions': 'generalTab.secretsInFile',
+  unavailable: 'generalTab.secretsUnavailable',
+} as const;
+
 export default function AboutTab() {
   const { t } = useI18n();
   const api = useWindowService('api');
@@ -45,6 +51,9 @@ export default function AboutTab() {
               </span>
             )) ?? loading}
           </Fact>
+          {info?.secretProtection && (
+            <Fact name={t('generalTab.secretProtectionLabel')}>{t(SECRET_PROTECTIONS[info.secretProtection])}</Fact>
+          )}
           <Fact name={t('generalTab.dataPathLabel')}>
             <span className="flex flex-wrap items-center gap-2">
               <code className="min-w-0 text-meta wrap-anywhere">{info?.userDataPath ?? loading}</code>
