@@ -26,7 +26,7 @@ const external = [
 ];
 
 /** Notes of the bundler that say nothing to somebody who only wants to start Qor. */
-const checks = { ineffectiveDynamicImport: false, pluginTimings: false };
+const checks = { ineffectiveDynamicImport: false, bundlerTimings: false };
 
 async function buildProcesses() {
   const { build } = await import('rolldown');
