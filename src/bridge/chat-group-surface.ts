@@ -1,6 +1,7 @@
 import { CHANNELS, MAIN_CHAT_GROUP_ID } from '../contract/app-contract.ts';
 import type { ArgsOf } from '../contract/channel-map.ts';
-import type { ChatExportFormat, ChatSendRequest, RewindMode, StarredMessage } from '../contract/types/chat.ts';
+import type { ChatExportFormat, ChatSendRequest, RewindMode } from '../contract/types/chat.ts';
+import type { StarredMessage } from '../shared/session-rows.ts';
 import type { InputOrigin } from '../shared/chat-origin.ts';
 import { isRecord } from '../shared/is-record.ts';
 import type { Channels } from './channels.ts';

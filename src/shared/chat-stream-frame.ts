@@ -1,6 +1,17 @@
 import type { InputOrigin } from './chat-origin.ts';
 import type { TurnSummary } from './turn-summary.ts';
 
+export interface CompactOccurredReport {
+  removedMessages: number;
+  freedTokens: number;
+  estimatedAfter: number;
+  trigger?: string;
+  summary?: string;
+  compactNum?: number;
+  compactStatus?: string;
+  truncatedDir?: string;
+}
+
 // What a window receives while a turn runs. One frame for each event, in order; "done" or "error" ends the turn.
 
 /** Which tool call a frame speaks of. Calls of one model round share their group. */
@@ -60,17 +71,7 @@ type Frame =
   | { type: 'permission_mode_changed'; mode: string }
   | { type: 'compact_started'; triggerSource: string; estimatedBefore: number; preflight: number }
   | { type: 'compact_failed' | 'recovery_exhausted' | 'save_failed' }
-  | {
-      type: 'compact_notice';
-      removedMessages: number;
-      freedTokens: number;
-      estimatedAfter: number;
-      trigger?: string;
-      summary?: string;
-      compactNum?: number;
-      compactStatus?: string;
-      truncatedDir?: string;
-    }
+  | ({ type: 'compact_notice' } & CompactOccurredReport)
   | ({ type: 'turn_summary' } & TurnSummary)
   | { type: 'llm_status'; phase: 'fallback'; from: string; to: string; reason: string }
   | { type: 'llm_status'; phase: 'retry'; attempt: number; maxAttempts: number }

@@ -1,6 +1,7 @@
 // Channels of the main chat and its groups. The group's id is an argument of its own, never part of a request record.
 import type { InputOrigin } from '../../shared/chat-origin.ts';
 import type { ChatFallbackNotice, ChatStreamFrame } from '../../shared/chat-stream-frame.ts';
+import type { StarredMessage } from '../../shared/session-rows.ts';
 import type { TranscriptDisplayMessage } from '../../shared/transcript-display-message.ts';
 import type { CHANNELS } from '../channels.ts';
 import type { IpcResult } from '../ipc-result.ts';
@@ -125,15 +126,6 @@ export interface CheckpointBranch {
   /** The branch ends with a message of the user that nobody answered yet. */
   shouldAutoContinue: boolean;
   branchContinuation?: unknown;
-}
-
-export interface StarredMessage {
-  id: string;
-  sessionId: string;
-  messageIndex: number;
-  role: string;
-  text: string;
-  starredAt: string;
 }
 
 /** Either a gesture, or the grant that came with a new branch. */

@@ -1,5 +1,6 @@
 import type { Tracer } from '@opentelemetry/api';
 import type { ChatMessage, UserContentPart } from '../../shared/chat-message.ts';
+import type { CompactOccurredReport } from '../../shared/chat-stream-frame.ts';
 import type { UserKeyboardIntentToken } from '../../shared/chat-origin.ts';
 import type { RemoteControllerAuthority } from '../../shared/remote-controller.ts';
 import type { LoopDecision, ModelStatus, TurnInputOrigin } from '../../shared/turn-event.ts';
@@ -147,17 +148,6 @@ export interface CompactStartedReport {
   triggerSource: string;
   estimatedBefore: number;
   preflight: number;
-}
-
-export interface CompactOccurredReport {
-  removedMessages: number;
-  freedTokens: number;
-  estimatedAfter: number;
-  trigger?: string;
-  summary?: string;
-  compactNum?: number;
-  compactStatus?: string;
-  truncatedDir?: string;
 }
 
 /** How the parts of a turn report what they do. */

@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { ChatToolCall, ThinkingBlock } from '../../shared/chat-message.ts';
 import { estimateTokens } from '../../shared/models/token-estimate.ts';
+import { SUBSCRIPTION_TOKEN_COUNTS, type SubscriptionTokenTotals } from '../../shared/models/usage-summary.ts';
 import {
   normalizeSubscriptionUsageTelemetry,
   type SubscriptionRuntimeSelection,
@@ -83,19 +84,10 @@ export function recordRoundUsage(
   return record;
 }
 
-const COUNTS = [
-  'inputTokens',
-  'outputTokens',
-  'totalTokens',
-  'cacheReadTokens',
-  'cacheWriteTokens',
-  'reasoningOutputTokens',
-] as const;
-export type SubscriptionUsageTotals = Record<(typeof COUNTS)[number], number>;
-
-export function sumSubscriptionUsage(records: readonly TurnUsageRecord[]): SubscriptionUsageTotals {
-  const sum = (count: (typeof COUNTS)[number]) => records.reduce((total, record) => total + (record[count] ?? 0), 0);
-  return Object.fromEntries(COUNTS.map((count) => [count, sum(count)])) as SubscriptionUsageTotals;
+export function sumSubscriptionUsage(records: readonly TurnUsageRecord[]): SubscriptionTokenTotals {
+  const sum = (count: keyof SubscriptionTokenTotals) =>
+    records.reduce((total, record) => total + (record[count] ?? 0), 0);
+  return Object.fromEntries(SUBSCRIPTION_TOKEN_COUNTS.map((count) => [count, sum(count)])) as SubscriptionTokenTotals;
 }
 
 export type RunUsageSource = () => { usage?: TokenUsage; subscriptionUsage?: readonly TurnUsageRecord[] };

@@ -11,6 +11,7 @@ import type {
 import { stripCommandWrappers } from './programs/command-wrappers.ts';
 import type { EffectiveCommand } from './contracts.ts';
 import { wordDisplayText } from './syntax/shell-words.ts';
+import { nestedStatements } from './syntax/nested-statements.ts';
 
 export interface LeafCommand {
   argv: string[];
@@ -96,28 +97,19 @@ class LeafListing {
         for (const word of wordsOf(redirects)) this.#word(word);
         return this.statement(body);
       }
-      case 'sequence':
-      case 'pipeline':
-        for (const each of statement.statements) this.statement(each);
-        return;
-      case 'and':
-      case 'or':
-        this.statement(statement.left);
-        return this.statement(statement.right);
-      case 'if':
-        this.statement(statement.condition);
-        this.statement(statement.consequent);
-        return this.statement(statement.alternate);
       case 'for':
         for (const word of statement.values ?? []) this.#word(word);
         return this.statement(statement.body);
+      case 'sequence':
+      case 'pipeline':
+      case 'and':
+      case 'or':
+      case 'if':
       case 'while':
-        this.statement(statement.condition);
-        return this.statement(statement.body);
       case 'subshell':
       case 'background':
       case 'negate':
-        return this.statement(statement.body);
+        return nestedStatements(statement).forEach((each) => this.statement(each));
       case 'function':
       case 'unsupported':
         throw new Unlistable();

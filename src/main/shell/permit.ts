@@ -1,5 +1,9 @@
 import { resolve } from 'node:path';
-import { approvalMatchesShellBinding, type ShellBinding } from '../permissions/approval/shell-binding.ts';
+import {
+  approvalMatchesShellBinding,
+  isSameShellCall,
+  type ShellBinding,
+} from '../permissions/approval/shell-binding.ts';
 import type { ApprovalDecision, PermissionDecision } from '../permissions/contracts.ts';
 import { type FolderIdentity, folderIdentityOf, isSameFolder } from '../permissions/folder-identity.ts';
 import type { ShellAuthorization, ShellAuthorizations } from '../permissions/shell-authorizations.ts';
@@ -94,19 +98,6 @@ function basisOf(
   return authorization && { authorization };
 }
 
-const SAME = [
-  'toolName',
-  'toolUseId',
-  'command',
-  'requestedCwd',
-  'executionCwd',
-  'resolvedCwd',
-  'timeoutSeconds',
-  'executionMode',
-  'justification',
-  'runInBackground',
-] as const;
-
 /** Nothing for a call that is not the one that was allowed. The permit is spent in any case. */
 export function consumeShellExecutionPermit(
   permit: unknown,
@@ -116,12 +107,7 @@ export function consumeShellExecutionPermit(
   issued.delete(permit as object);
   if (!record || !call) return undefined;
   const { binding } = record;
-  const isSame =
-    binding.plan === call.plan &&
-    SAME.every((name) => binding[name] === call[name]) &&
-    binding.allowedDirectories.length === call.allowedDirectories.length &&
-    binding.allowedDirectories.every((folder, at) => folder === call.allowedDirectories[at]);
-  if (!isSame || !isCurrent(record)) return undefined;
+  if (binding.plan !== call.plan || !isSameShellCall(binding, call) || !isCurrent(record)) return undefined;
   const token = Object.freeze({ cwdIdentity: record.cwdIdentity });
   consumed.set(token, record);
   return token;

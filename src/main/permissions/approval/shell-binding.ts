@@ -64,9 +64,16 @@ const shownCall = (call: ShownCall) => ({
   runInBackground: call.runInBackground,
 });
 
-const SAME = [
-  'planIdentity',
-  'plan',
+/** Of one plan: the same call, down to its last option. */
+export const isSameShellCall = (
+  a: Omit<ShellBinding, 'plan' | 'planIdentity'>,
+  b: Omit<ShellBinding, 'plan' | 'planIdentity'>,
+): boolean =>
+  CALL_MEMBERS.every((name) => a[name] === b[name]) &&
+  a.allowedDirectories.length === b.allowedDirectories.length &&
+  a.allowedDirectories.every((folder, index) => folder === b.allowedDirectories[index]);
+
+const CALL_MEMBERS = [
   'toolName',
   'toolUseId',
   'command',
@@ -80,6 +87,4 @@ const SAME = [
 ] as const;
 
 const sameShellBinding = (a: ShellBinding, b: ShellBinding): boolean =>
-  SAME.every((name) => a[name] === b[name]) &&
-  a.allowedDirectories.length === b.allowedDirectories.length &&
-  a.allowedDirectories.every((folder, index) => folder === b.allowedDirectories[index]);
+  a.planIdentity === b.planIdentity && a.plan === b.plan && isSameShellCall(a, b);

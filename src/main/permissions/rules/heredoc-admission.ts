@@ -3,6 +3,7 @@ import type { PreparedShellCommand, StaticArgv } from '../../shell-analysis/cont
 import { SHELL_LITERAL_LIMITS } from '../../shell-analysis/limits.ts';
 import { heredocLiteralSupport } from '../../shell-analysis/prepared-command.ts';
 import { shellRuleInspectionChecks as checks, shellWordValues } from '../../shell-analysis/rule-inspection.ts';
+import { nestedStatements } from '../../shell-analysis/syntax/nested-statements.ts';
 
 // A command that writes a long file from quoted text is short, apart from that text. It is judged by its own length when
 // nothing can run what the text holds.
@@ -30,26 +31,22 @@ class HeredocData {
     switch (statement.kind) {
       case 'command':
         return this.#command(statement);
-      case 'sequence':
-      case 'pipeline':
-        return statement.statements.every((each) => this.collect(each));
-      case 'and':
-      case 'or':
-        return this.collect(statement.left) && this.collect(statement.right);
-      case 'if':
-        return [statement.condition, statement.consequent, statement.alternate].every((each) => this.collect(each));
-      case 'while':
-        return this.collect(statement.condition) && this.collect(statement.body);
       case 'redirected':
         return !statement.redirects.some(({ data }) => data) && this.collect(statement.body);
       case 'unsupported':
         return false;
+      case 'sequence':
+      case 'pipeline':
+      case 'and':
+      case 'or':
+      case 'if':
+      case 'while':
       case 'for':
       case 'function':
       case 'subshell':
       case 'background':
       case 'negate':
-        return this.collect(statement.body);
+        return nestedStatements(statement).every((each) => this.collect(each));
     }
   }
 

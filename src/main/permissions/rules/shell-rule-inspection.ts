@@ -8,6 +8,7 @@ import type { PreparedShellCommand, StaticArgv } from '../../shell-analysis/cont
 import { ANALYSIS_LIMITS, TOKEN_LIMIT_REASON } from '../../shell-analysis/limits.ts';
 import { shellRuleInspectionChecks as checks, shellWordValues as words } from '../../shell-analysis/rule-inspection.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
+import { nestedStatements } from '../../shell-analysis/syntax/nested-statements.ts';
 
 // Takes a Bash line apart into the commands that rules are compared with, and notes what of it no rule can see.
 
@@ -67,20 +68,6 @@ class Inspection {
     switch (statement.kind) {
       case 'command':
         return this.#command(statement);
-      case 'sequence':
-      case 'pipeline':
-        return statement.statements.forEach((each) => this.statement(each));
-      case 'and':
-      case 'or':
-        this.statement(statement.left);
-        return this.statement(statement.right);
-      case 'if':
-        this.statement(statement.condition);
-        this.statement(statement.consequent);
-        return this.statement(statement.alternate);
-      case 'while':
-        this.statement(statement.condition);
-        return this.statement(statement.body);
       case 'for':
         for (const value of statement.values ?? []) this.#word(value, this.#lineBlockers);
         return this.statement(statement.body);
@@ -92,10 +79,16 @@ class Inspection {
       case 'unsupported':
         this.#hide(statement.reason, this.#lineBlockers);
         return statement.redirected && this.#redirected(statement.redirected);
+      case 'sequence':
+      case 'pipeline':
+      case 'and':
+      case 'or':
+      case 'if':
+      case 'while':
       case 'subshell':
       case 'background':
       case 'negate':
-        return this.statement(statement.body);
+        return nestedStatements(statement).forEach((each) => this.statement(each));
     }
   }
 

@@ -6,6 +6,7 @@ import { findEmbeddedPrograms } from '../programs/embedded-programs.ts';
 import { analyseShellCommand } from '../prepared-command.ts';
 import { ShellAnalysisError } from '../shell-analysis-error.ts';
 import { wordStaticValue } from '../syntax/shell-words.ts';
+import { nestedStatements } from '../syntax/nested-statements.ts';
 
 const MAX_DEPTH = 8;
 
@@ -36,7 +37,7 @@ const inWord = (word: ShellWord, depth: number): boolean =>
   );
 
 function destroys(statement: ShellStatement, depth: number): boolean {
-  const any = (...statements: ShellStatement[]) => statements.some((each) => destroys(each, depth));
+  if (nestedStatements(statement).some((each) => destroys(each, depth))) return true;
   switch (statement.kind) {
     case 'command': {
       const assigned = statement.assignments.flatMap(({ value, elements = [] }) => [value, ...elements]);
@@ -46,21 +47,9 @@ function destroys(statement: ShellStatement, depth: number): boolean {
       const words = [...statement.words, ...assigned, ...redirected];
       return commandDestroys(statement.words, depth) || words.some((word) => inWord(word, depth));
     }
-    case 'sequence':
-    case 'pipeline':
-      return any(...statement.statements);
-    case 'and':
-    case 'or':
-      return any(statement.left, statement.right);
-    case 'if':
-      return any(statement.condition, statement.consequent, statement.alternate);
-    case 'while':
-      return any(statement.condition, statement.body);
     case 'for':
-      return any(statement.body) || (statement.values ?? []).some((word) => inWord(word, depth));
-    case 'unsupported':
-      return statement.redirected ? any(statement.redirected.body) : false;
+      return (statement.values ?? []).some((word) => inWord(word, depth));
     default:
-      return any(statement.body);
+      return false;
   }
 }

@@ -17,6 +17,7 @@ import { isAnalysisLimitError, ShellAnalysisError } from '../shell-analysis-erro
 import { wordStaticValue } from '../syntax/shell-words.ts';
 import { FILE_READERS, scanArgvTransports } from './transports.ts';
 import { resolveVerifiedArgv } from './verified-argv.ts';
+import { nestedStatements } from '../syntax/nested-statements.ts';
 
 export type PowerShellFloor = (command: string, cwd: string | undefined, budget: AnalysisBudget) => StaticFloorResult;
 
@@ -106,9 +107,6 @@ class FloorWalk {
       facts.unproven ??= RUNTIME_EVALUATION_REASON;
     };
     switch (statement.kind) {
-      case 'sequence':
-        take(...statement.statements);
-        break;
       case 'pipeline':
         for (const stage of statement.statements) {
           const next = this.statement(stage, false);
@@ -117,17 +115,11 @@ class FloorWalk {
           merge(facts, next);
         }
         break;
+      case 'sequence':
       case 'and':
       case 'or':
-        take(statement.left, statement.right);
-        break;
       case 'negate':
-        take(statement.body);
-        break;
-      case 'subshell':
-      case 'background':
-      case 'function':
-        takeUnproven(statement.body);
+        take(...nestedStatements(statement));
         break;
       case 'redirected':
         for (const redirect of statement.redirects) this.redirect(redirect, facts);
@@ -139,10 +131,11 @@ class FloorWalk {
         takeUnproven(statement.body);
         break;
       case 'while':
-        takeUnproven(statement.condition, statement.body);
-        break;
       case 'if':
-        takeUnproven(statement.condition, statement.consequent, statement.alternate);
+      case 'subshell':
+      case 'background':
+      case 'function':
+        takeUnproven(...nestedStatements(statement));
         break;
       case 'unsupported':
         facts.unproven = statement.reason;

@@ -2,45 +2,23 @@ import type { BigIntStats } from 'node:fs';
 import { lstat, opendir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
-import type { ApprovalMemoryScope } from '../../../shared/approval.ts';
 import { markCheckpointUnsupported, withCheckpointedMutation } from '../../checkpoints/capture.ts';
 import { canonicalPathOf } from '../../tool-execution/decision/canonical-path.ts';
-import type {
-  ApprovalScopeContext,
-  ToolExecutionContext,
-  ToolExecutionResult,
-  ToolInput,
-} from '../../tool-execution/contracts.ts';
-import { FileTool } from '../file-tool.ts';
+import type { ToolExecutionContext, ToolExecutionResult } from '../../tool-execution/contracts.ts';
 import { runOwnedTransfer, type TransferRequest, transferToolResult, type TransferWork } from './owned-transfer.ts';
 import { changed, TransferError } from './transfer-error.ts';
 import { isCopyable, isSameState } from './transfer-source.ts';
+import { TwoPathTool } from './two-path-tool.ts';
 
 const copyPathInput = z.strictObject({ sourcePath: z.string().min(1), destinationPath: z.string().min(1) });
 
-export class CopyPathTool extends FileTool<typeof copyPathInput> {
+export class CopyPathTool extends TwoPathTool<typeof copyPathInput> {
   readonly name = 'copy_path';
   readonly category = 'write';
-  override readonly pathFields = ['sourcePath', 'destinationPath'];
   readonly awaitCancellationSettlement = true;
   readonly inputSchema = copyPathInput;
   readonly description =
     "Copy a regular binary/text file or a complete directory tree to a new destination within admitted workspace roots. The destination parent must exist; existing destinations, links and special entries are rejected. Uses owner-only POSIX mode bits where supported and preserves the source owner's executable bit; does not copy ACLs. The destination may be visible during work; success means the complete copy finished.";
-
-  approvalCacheKey(input: ToolInput, context: ApprovalScopeContext): string {
-    return JSON.stringify({ operation: this.name, ...this.#approvalPaths(input, context) });
-  }
-
-  approvalMemoryScope(input: ToolInput, context: ApprovalScopeContext): ApprovalMemoryScope {
-    return { kind: 'transfer', ...this.#approvalPaths(input, context), overwrite: false };
-  }
-
-  #approvalPaths(input: ToolInput, context: ApprovalScopeContext) {
-    return {
-      sourcePath: this.resolveApprovalPath(this.requireStringField(input, 'sourcePath'), context),
-      destinationPath: this.resolveApprovalPath(this.requireStringField(input, 'destinationPath'), context),
-    };
-  }
 
   protected async executeTyped(
     input: z.infer<typeof copyPathInput>,
@@ -48,11 +26,9 @@ export class CopyPathTool extends FileTool<typeof copyPathInput> {
   ): Promise<ToolExecutionResult> {
     const transport = await this.executionTransport(input, context);
     if (transport.kind === 'failure') return transport.result;
-    const source = this.resolveExecutionPath(input.sourcePath, context, transport);
-    if (!source.ok) return source.error;
-    const destination = this.resolveExecutionPath(input.destinationPath, context, transport);
-    if (!destination.ok) return destination.error;
-    const paths = { sourcePath: source.value, destinationPath: destination.value };
+    const resolved = this.resolvePaths(input, context, transport);
+    if (!resolved.ok) return resolved.error;
+    const paths = resolved.value;
     if (transport.kind === 'broker') {
       await markCheckpointUnsupported();
       return this.send(transport, 'file.copy', paths, context);

@@ -1,19 +1,13 @@
 import { link, lstat, mkdir, rename, unlink } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { z } from 'zod';
-import type { ApprovalMemoryScope } from '../../../shared/approval.ts';
 import { markCheckpointUnsupported, withCheckpointedMutation } from '../../checkpoints/capture.ts';
 import { canonicalPathOf } from '../../tool-execution/decision/canonical-path.ts';
-import type {
-  ApprovalScopeContext,
-  ToolExecutionContext,
-  ToolExecutionResult,
-  ToolInput,
-} from '../../tool-execution/contracts.ts';
+import type { ToolExecutionContext, ToolExecutionResult } from '../../tool-execution/contracts.ts';
 import { toolErrorResult } from '../../tool-execution/registry/tool-record.ts';
-import { FileTool } from '../file-tool.ts';
 import { inspectFile } from '../inspect-file.ts';
 import { assertWriteTarget } from '../path-guard.ts';
+import { type TransferPaths, TwoPathTool } from './two-path-tool.ts';
 
 const moveFileInput = z.strictObject({
   sourcePath: z.string().min(1),
@@ -21,28 +15,12 @@ const moveFileInput = z.strictObject({
   overwrite: z.boolean().optional(),
 });
 
-export class MoveFileTool extends FileTool<typeof moveFileInput> {
+export class MoveFileTool extends TwoPathTool<typeof moveFileInput> {
   readonly name = 'move_file';
   readonly category = 'write';
-  override readonly pathFields = ['sourcePath', 'destinationPath'];
   readonly inputSchema = moveFileInput;
   readonly description =
     'Move or rename a regular file within the workspace. Parent directories are created automatically.';
-
-  approvalCacheKey(input: ToolInput, context: ApprovalScopeContext): string {
-    return JSON.stringify({ operation: this.name, ...this.#approvalPaths(input, context) });
-  }
-
-  approvalMemoryScope(input: ToolInput, context: ApprovalScopeContext): ApprovalMemoryScope {
-    return { kind: 'transfer', ...this.#approvalPaths(input, context), overwrite: input['overwrite'] === true };
-  }
-
-  #approvalPaths(input: ToolInput, context: ApprovalScopeContext) {
-    return {
-      sourcePath: this.resolveApprovalPath(this.requireStringField(input, 'sourcePath'), context),
-      destinationPath: this.resolveApprovalPath(this.requireStringField(input, 'destinationPath'), context),
-    };
-  }
 
   protected async executeTyped(
     input: z.infer<typeof moveFileInput>,
@@ -50,11 +28,9 @@ export class MoveFileTool extends FileTool<typeof moveFileInput> {
   ): Promise<ToolExecutionResult> {
     const transport = await this.executionTransport(input, context);
     if (transport.kind === 'failure') return transport.result;
-    const source = this.resolveExecutionPath(input.sourcePath, context, transport);
-    if (!source.ok) return source.error;
-    const destination = this.resolveExecutionPath(input.destinationPath, context, transport);
-    if (!destination.ok) return destination.error;
-    const paths = { sourcePath: source.value, destinationPath: destination.value };
+    const resolved = this.resolvePaths(input, context, transport);
+    if (!resolved.ok) return resolved.error;
+    const paths = resolved.value;
     const overwrite = input.overwrite === true;
     if (transport.kind === 'broker') {
       await markCheckpointUnsupported();
@@ -73,10 +49,7 @@ export class MoveFileTool extends FileTool<typeof moveFileInput> {
     return this.#move(paths, overwrite);
   }
 
-  async #move(
-    { sourcePath, destinationPath }: { sourcePath: string; destinationPath: string },
-    overwrite: boolean,
-  ): Promise<ToolExecutionResult> {
+  async #move({ sourcePath, destinationPath }: TransferPaths, overwrite: boolean): Promise<ToolExecutionResult> {
     const [source, destination] = [canonicalPathOf(sourcePath), canonicalPathOf(destinationPath)];
     assertWriteTarget(source);
     assertWriteTarget(destination);

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
-import type { StarredMessage } from '../../../../contract/types/chat.ts';
+import type { StarredMessage } from '../../../../shared/session-rows.ts';
 import type { TranscriptEntries } from '../../../../shared/transcript-entries.ts';
 import { SessionsList, type SidebarQuery } from './sessions-list.ts';
 import { Starred } from './starred.ts';

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import type { StarredMessage } from '../../../../contract/types/chat.ts';
+import type { StarredMessage } from '../../../../shared/session-rows.ts';
 import { t } from '../../../../i18n/runtime.ts';
 import { Emitter } from '../../../../shared/event.ts';
 import { shortSessionId } from '../../../../shared/session-ids.ts';
