@@ -86,7 +86,7 @@ export default {
   'permissionsTab.networkGrantsEmpty': '새로운 연결은 모두 확인합니다.',
   'permissionsTab.networkGrantsError': '허용한 연결: {message}',
   'permissionsTab.networkGrantsLoadFailed': '읽지 못했습니다.',
-  'permissionsTab.networkGrantRevoke': '허용 허용 취소',
+  'permissionsTab.networkGrantRevoke': '허용 취소',
   'permissionsTab.networkGrantRevokeLabel': '{target} 연결 허용 취소',
   'permissionsTab.networkGrantRevokeFailed': '연결 허용을 취소하지 못했습니다.',
   'permissionsTab.networkGrantScopeAlways': '{origin}, 항상 허용 · {time}부터',
