@@ -7,14 +7,7 @@ import {
   refreshRemoteControllerBoundToSession,
   RemoteControllerContractError,
 } from '../../shared/remote-controller.ts';
-import {
-  type AgentTool,
-  agentTool,
-  type AgentToolContext,
-  refuse,
-  sessionIdOf,
-  trimmed,
-} from '../conversation/sub-agents/tools/agent-tool.ts';
+import { type AgentTool, agentTool, type AgentToolContext, refuse, sessionIdOf, trimmed } from '../tools/agent-tool.ts';
 import { createLogger } from '../logging/logger.ts';
 import { isNonConsentingDecision } from '../permissions/approval/decision-marks.ts';
 import type { ApprovalDecision, ApprovalRequest } from '../permissions/contracts.ts';

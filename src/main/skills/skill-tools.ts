@@ -1,14 +1,7 @@
 import { t } from '../../i18n/runtime.ts';
 import { definedFields } from '../../shared/defined-fields.ts';
 import { errorMessageOf } from '../../shared/error-message.ts';
-import {
-  type AgentTool,
-  agentTool,
-  answer,
-  refuse,
-  sessionIdOf,
-  trimmed,
-} from '../conversation/sub-agents/tools/agent-tool.ts';
+import { type AgentTool, agentTool, answer, refuse, sessionIdOf, trimmed } from '../tools/agent-tool.ts';
 import { createLogger } from '../logging/logger.ts';
 import { type AcquireSkillGeneration, PLUGIN_SELECTOR, SKILL_NAME } from './packaged-skills.ts';
 import type { SkillResourceContent } from './skill-document.ts';

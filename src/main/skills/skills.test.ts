@@ -3,7 +3,7 @@ import { linkSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'n
 import { dirname, join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { bindRemoteControllerToSession } from '../../shared/remote-controller.ts';
-import type { AgentToolContext } from '../conversation/sub-agents/tools/agent-tool.ts';
+import type { AgentToolContext } from '../tools/agent-tool.ts';
 import { loadFrontMatterReader } from '../conversation/prompt/front-matter.ts';
 import { approveConfigTrustReview, listConfigTrustReview } from '../home/trust/config-trust-review.ts';
 import { initializeConfigTrust } from '../home/trust/config-trust.ts';

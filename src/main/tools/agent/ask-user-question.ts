@@ -1,12 +1,6 @@
 import { t } from '../../../i18n/runtime.ts';
 import { isRecord } from '../../../shared/is-record.ts';
-import {
-  type AgentTool,
-  agentTool,
-  answer,
-  refuse,
-  sessionIdOf,
-} from '../../conversation/sub-agents/tools/agent-tool.ts';
+import { type AgentTool, agentTool, answer, refuse, sessionIdOf } from '../agent-tool.ts';
 import type { AskUserQuestionGate } from './question-gate.ts';
 import {
   areUnique,

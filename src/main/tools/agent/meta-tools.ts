@@ -1,5 +1,5 @@
 import { t } from '../../../i18n/runtime.ts';
-import { type AgentTool, agentTool } from '../../conversation/sub-agents/tools/agent-tool.ts';
+import { type AgentTool, agentTool } from '../agent-tool.ts';
 
 /**
  * A conversation answers these two itself, as they change which tools it offers. Whoever runs them elsewhere is told so.

@@ -1,14 +1,7 @@
 import { t } from '../../../i18n/runtime.ts';
 import { CodedError } from '../../../shared/coded-error.ts';
 import type { SessionGoal } from '../../../shared/session-rows.ts';
-import {
-  type AgentTool,
-  agentTool,
-  answer,
-  refuse,
-  sessionIdOf,
-  trimmed,
-} from '../../conversation/sub-agents/tools/agent-tool.ts';
+import { type AgentTool, agentTool, answer, refuse, sessionIdOf, trimmed } from '../agent-tool.ts';
 import type { SessionGoalStore } from '../../sessions/session-goals.ts';
 
 const STATUSES = ['complete', 'pause', 'resume'] as const;

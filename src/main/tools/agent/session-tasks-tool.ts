@@ -1,13 +1,6 @@
 import { t } from '../../../i18n/runtime.ts';
 import { SESSION_TASK_STATUSES, type SessionTask } from '../../../shared/session-rows.ts';
-import {
-  type AgentTool,
-  agentTool,
-  answer,
-  refuse,
-  sessionIdOf,
-  trimmed,
-} from '../../conversation/sub-agents/tools/agent-tool.ts';
+import { type AgentTool, agentTool, answer, refuse, sessionIdOf, trimmed } from '../agent-tool.ts';
 import { type SessionTasksStore, TaskPositionError } from './session-tasks.ts';
 
 const ACTIONS = ['create', 'add', 'edit', 'complete', 'delete', 'list'] as const;

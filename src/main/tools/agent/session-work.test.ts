@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { CHANNELS } from '../../../contract/channels.ts';
-import type { AgentTool } from '../../conversation/sub-agents/tools/agent-tool.ts';
+import type { AgentTool } from '../agent-tool.ts';
 import { registerSessionGoalIpc } from '../../ipc/session-goal/register-session-goal-ipc.ts';
 import { registerSessionTasksIpc } from '../../ipc/session-tasks/register-session-tasks-ipc.ts';
 import { openTestWindows } from '../../ipc/window-requests.fixture.ts';

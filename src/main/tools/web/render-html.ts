@@ -1,5 +1,5 @@
 import { t } from '../../../i18n/runtime.ts';
-import { type AgentTool, agentTool, answer, refuse, trimmed } from '../../conversation/sub-agents/tools/agent-tool.ts';
+import { type AgentTool, agentTool, answer, refuse, trimmed } from '../agent-tool.ts';
 import { sanitizeRenderHtml } from './sanitize-render-html.ts';
 
 export const RENDER_HTML_MAX_BYTES = 128 * 1024;

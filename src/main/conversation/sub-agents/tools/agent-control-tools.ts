@@ -10,7 +10,7 @@ import {
   type RunnerAccess,
   sessionIdOf,
   trimmed,
-} from './agent-tool.ts';
+} from '../../../tools/agent-tool.ts';
 
 // How an agent looks after the children that it started.
 

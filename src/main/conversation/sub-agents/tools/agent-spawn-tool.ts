@@ -17,7 +17,7 @@ import {
   type RunnerAccess,
   sessionIdOf,
   trimmed,
-} from './agent-tool.ts';
+} from '../../../tools/agent-tool.ts';
 import { subAgentResultText } from './result-text.ts';
 
 export interface AgentSpawnNeeds extends RunnerAccess {

@@ -4,7 +4,7 @@ import type { AgentSpawnFrame } from '../../../../shared/agent-spawn-frame.ts';
 import { attachLogTarget } from '../../../logging/logger.ts';
 import { AgentProfileStore } from '../../prompt/agent-profile-store.ts';
 import { calls, startRunner } from '../sub-agents.fixture.ts';
-import type { AgentToolContext } from './agent-tool.ts';
+import type { AgentToolContext } from '../../../tools/agent-tool.ts';
 import { createAgentTools } from './agent-tools.ts';
 import { subAgentResultText } from './result-text.ts';
 

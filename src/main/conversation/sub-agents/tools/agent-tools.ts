@@ -6,7 +6,7 @@ import {
   createAgentStatusTool,
 } from './agent-control-tools.ts';
 import { type AgentSpawnNeeds, createAgentSpawnTool } from './agent-spawn-tool.ts';
-import type { AgentTool } from './agent-tool.ts';
+import type { AgentTool } from '../../../tools/agent-tool.ts';
 
 interface AgentToolNeeds {
   readonly getRunner?: AgentSpawnNeeds['getRunner'] | undefined;

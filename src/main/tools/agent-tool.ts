@@ -1,6 +1,6 @@
-import { isRecord } from '../../../../shared/is-record.ts';
-import type { ToolRecordView } from '../../contracts.ts';
-import type { SubAgentRunner } from '../sub-agent-runner.ts';
+import { isRecord } from '../../shared/is-record.ts';
+import type { ToolRecordView } from '../conversation/contracts.ts';
+import type { SubAgentRunner } from '../conversation/sub-agents/sub-agent-runner.ts';
 
 // The shape in which a registry takes the tools of the host itself.
 export interface AgentToolContext {
