@@ -65,12 +65,10 @@ test('what the sandbox stopped says so, to the model and to whoever may ask the 
 });
 
 test('a confined command ends at its deadline, and nothing of it stays', { skip }, async () => {
-  const result = await bash(
-    { command: 'setsid sleep 4321 & echo started; wait', timeoutSeconds: 1 },
-    { sessionId: 't' },
-  );
+  const nap = `sleep 4321.${process.pid}`; // other runs of this test have their own
+  const result = await bash({ command: `setsid ${nap} & echo started; wait`, timeoutSeconds: 1 }, { sessionId: 't' });
   assert.match(result.output, /timed out after 1 seconds.*started$/s);
-  assert.throws(() => execFileSync('pgrep', ['-f', '^sleep 4321$']));
+  assert.throws(() => execFileSync('pgrep', ['-f', `^${nap}$`]));
 });
 
 test('a command may leave the sandbox when that was allowed', { skip }, async () => {

@@ -27,16 +27,20 @@ export function guardBridges(): Disposable {
   guard.unref();
   (guard.stdin as { unref?: () => void }).unref?.();
 
+  const bridges: ChildProcess[] = [];
   const onProcess = (message: unknown) => {
     const { process: child } = message as { process: ChildProcess };
     child.once('spawn', () => {
-      if (child.spawnargs.some((argument) => argument.startsWith('UNIX-LISTEN:'))) guard.stdin.write(`${child.pid}\n`);
+      if (!child.spawnargs.some((argument) => argument.startsWith('UNIX-LISTEN:'))) return;
+      guard.stdin.write(`${child.pid}\n`);
+      bridges.push(child);
     });
   };
   subscribe('child_process', onProcess);
   return {
     [Symbol.dispose]() {
       unsubscribe('child_process', onProcess);
+      for (const bridge of bridges) bridge.kill(); // a runtime that was stopped while it started forgets them
       guard.kill('SIGKILL'); // at the end of its input it would end whoever has the numbers of the bridges by now
     },
   };
