@@ -28,8 +28,10 @@ test('what the agent may not do by itself waits for the user, who allows it, den
     await qor.type(`Write ${path}`);
     await qor.press('Enter');
   };
+  // While a turn runs the next message would wait in the queue, and its calls could not be allowed for long.
+  const isIdle = `document.querySelector('[data-testid=composer-send-button]')`;
   const answer = (number: number) =>
-    qor.waitFor(`document.querySelector('main')?.innerText.includes('Answer ${number}.')`);
+    qor.waitFor(`document.querySelector('main')?.innerText.includes('Answer ${number}.') && ${isIdle}`);
   const file = (name: string) => join(qor.home, 'qor', 'workspace', name);
 
   await write('once.txt', 'first');
