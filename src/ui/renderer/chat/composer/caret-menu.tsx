@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { type ComponentProps, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { aboveWebSurfaces } from '../../hooks/web-surface-guard.ts';
 import { cn } from '../../kit/class-names.ts';
@@ -64,6 +64,36 @@ export function CaretMenu({ open, id, label, testId, activeIndex, anchorRef, row
   );
 }
 
-/** Rows of both menus look and measure alike. */
-export const caretRow = (active: boolean): string =>
-  cn('flex min-h-8 w-full items-center gap-2 rounded-control px-2 text-ui', active && 'bg-accent text-foreground');
+interface CaretOptionProps extends Pick<ComponentProps<'div'>, 'aria-disabled' | 'onContextMenu' | 'children'> {
+  menuId: string;
+  index: number;
+  active: boolean;
+  testId: string;
+  onHover: (index: number) => void;
+  onSelect: (index: number) => void;
+}
+
+/** One row: the pointer makes it the active one, and choosing it leaves the focus in the text field. */
+export function CaretOption({ menuId, index, active, testId, onHover, onSelect, ...rest }: CaretOptionProps) {
+  return (
+    <div
+      id={optionId(menuId, index)}
+      role="option"
+      aria-selected={active}
+      data-active={active}
+      data-testid={testId}
+      className={cn(
+        'flex min-h-8 w-full items-center gap-2 rounded-control px-2 text-ui',
+        active && 'bg-accent text-foreground',
+      )}
+      onPointerEnter={() => onHover(index)}
+      onMouseDown={(event) => {
+        event.preventDefault();
+        if (event.button !== 0) return;
+        onHover(index);
+        onSelect(index);
+      }}
+      {...rest}
+    />
+  );
+}

@@ -2,7 +2,7 @@ import { useNativeContextMenu } from '../../hooks/native-menus.ts';
 import { useI18n } from '../../i18n-provider.tsx';
 import { cn } from '../../kit/class-names.ts';
 import { Icon } from '../../kit/icon.tsx';
-import { CaretMenu, caretRow, optionId } from './caret-menu.tsx';
+import { CaretMenu, CaretOption } from './caret-menu.tsx';
 import type { AnchorRef, InlineSlashItem } from './inline-slash.ts';
 import { SLASH_CATEGORIES } from './slash-categories.ts';
 
@@ -22,35 +22,25 @@ export function InlineSlashMenu(props: InlineSlashMenuProps) {
   const openContextMenu = useNativeContextMenu();
   const rows = items.map(({ key, category, label, hint }, index) => {
     const { icon, labelKey } = SLASH_CATEGORIES[category];
-    const isActive = index === activeIndex;
     return (
-      <div
+      <CaretOption
         key={key}
-        id={optionId(id, index)}
-        role="option"
-        aria-selected={isActive}
-        data-active={isActive}
-        data-testid={`inline-slash-item-${index}`}
-        className={caretRow(isActive)}
-        onPointerEnter={() => onHover(index)}
-        onMouseDown={(event) => {
-          event.preventDefault(); // the text field keeps the focus
-          if (event.button !== 0) return;
-          onHover(index);
-          onSelect(index);
-        }}
+        menuId={id}
+        active={index === activeIndex}
+        testId={`inline-slash-item-${index}`}
         onContextMenu={(event) =>
           openContextMenu(event, 'command-item', {
             'command.activate': () => onSelect(index),
             'command.copy': () => void navigator.clipboard.writeText(label),
           })
         }
+        {...{ index, onHover, onSelect }}
       >
         <Icon name={icon} className="text-muted-foreground" />
         <span className={cn('max-w-[60%] shrink-0 truncate', category === 'command' && 'font-mono')}>{label}</span>
         {hint && <span className="min-w-0 truncate text-meta text-muted-foreground">{hint}</span>}
         <span className="ml-auto shrink-0 pl-2 text-meta text-muted-foreground">{t(labelKey)}</span>
-      </div>
+      </CaretOption>
     );
   });
   return (

@@ -1,7 +1,7 @@
 import { useI18n } from '../../i18n-provider.tsx';
 import { cn } from '../../kit/class-names.ts';
 import { Icon } from '../../kit/icon.tsx';
-import { CaretMenu, caretRow, optionId } from './caret-menu.tsx';
+import { CaretMenu, CaretOption } from './caret-menu.tsx';
 import type { AnchorRef } from './inline-slash.ts';
 import type { MentionItem } from './mention-items.ts';
 
@@ -26,24 +26,14 @@ export function ResourceMentionMenu(props: ResourceMentionMenuProps) {
   const { id, open, items, activeIndex, anchorRef, onHover, onSelect } = props;
   const { t } = useI18n();
   const rows = items.map(({ key, label, hint, unavailableReason, target }, index) => {
-    const isActive = index === activeIndex;
     return (
-      <div
+      <CaretOption
         key={key}
-        id={optionId(id, index)}
-        role="option"
-        aria-selected={isActive}
+        menuId={id}
+        active={index === activeIndex}
+        testId={`resource-mention-item-${index}`}
         aria-disabled={unavailableReason !== undefined}
-        data-active={isActive}
-        data-testid={`resource-mention-item-${index}`}
-        className={caretRow(isActive)}
-        onPointerEnter={() => onHover(index)}
-        onMouseDown={(event) => {
-          event.preventDefault(); // the text field keeps the focus
-          if (event.button !== 0) return;
-          onHover(index);
-          onSelect(index);
-        }}
+        {...{ index, onHover, onSelect }}
       >
         <Icon name={ICONS[target.kind]} className="text-muted-foreground" />
         <span className={cn('min-w-0 truncate', unavailableReason && 'opacity-50')}>{label}</span>
@@ -58,7 +48,7 @@ export function ResourceMentionMenu(props: ResourceMentionMenuProps) {
         <span className="ml-auto max-w-[45%] shrink-0 truncate pl-2 text-meta text-muted-foreground">
           {unavailableReason ?? hint}
         </span>
-      </div>
+      </CaretOption>
     );
   });
   const hint = HINTS[items[activeIndex]?.target.kind ?? 'resource'];
