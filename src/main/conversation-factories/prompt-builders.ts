@@ -1,7 +1,7 @@
 import type { ToolRegistryPort } from '../conversation/contracts.ts';
 import type { PromptPluginCard, SystemPromptBuilderDeps } from '../conversation/prompt/prompt-inputs.ts';
 import { SystemPromptBuilder } from '../conversation/prompt/system-prompt-builder.ts';
-import { emptyToolRegistry } from '../conversation/stand-ins.ts';
+import { emptyToolRegistry } from '../conversation/without-tools.ts';
 
 export interface PromptServices extends Partial<
   Pick<

@@ -30,7 +30,7 @@ import * as operations from './loop-operations.ts';
 import { LoopState, type SessionKind } from './loop-state.ts';
 import * as requests from './turn/request-projection.ts';
 import { cleanupSession } from './session-cleanup.ts';
-import { emptyToolRegistry, refusingToolExecutor } from './stand-ins.ts';
+import { emptyToolRegistry, refusingToolExecutor } from './without-tools.ts';
 import { readToolResultForChunk } from './turn/tool-result-reader.ts';
 import * as toolScope from './tool-offer/tool-scope.ts';
 import { runTurn } from './turn/turn.ts';

@@ -14,7 +14,7 @@ import type {
   ToolUseResult,
 } from './contracts.ts';
 import { ConversationLoop } from './conversation-loop.ts';
-import { emptyToolRegistry } from './stand-ins.ts';
+import { emptyToolRegistry } from './without-tools.ts';
 import { runStreamedTurn, type StreamedTurnOptions } from './turn/streamed-turn.ts';
 
 // A conversation with the local model server, for the tests of whatever works on one.

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import type { ToolRegistryPort, TurnToolScope } from '../contracts.ts';
-import { emptyToolRegistry } from '../stand-ins.ts';
+import { emptyToolRegistry } from '../without-tools.ts';
 import type { MemoryUsagePort, PromptMemory, SystemPromptBuilderDeps } from './prompt-inputs.ts';
 import { SystemPromptBuilder } from './system-prompt-builder.ts';
 

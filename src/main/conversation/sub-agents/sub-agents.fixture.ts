@@ -4,7 +4,7 @@ import { temporaryHome } from '../../home/temporary-home.fixture.ts';
 import { SessionStore } from '../../sessions/session-store.ts';
 import type { ConversationLoopDeps, ToolRecordView, ToolRegistryPort } from '../contracts.ts';
 import { type FakeTool, fakeTools, startConversation } from '../conversation.fixture.ts';
-import { emptyToolRegistry } from '../stand-ins.ts';
+import { emptyToolRegistry } from '../without-tools.ts';
 import type { SubAgentSpawnSpec } from './contracts.ts';
 import type { SubAgentRunnerDeps } from './sub-agent-state.ts';
 import { SubAgentRunner } from './sub-agent-runner.ts';

@@ -8,7 +8,7 @@ import {
   PLUGIN_EXPANSIONS_PER_SESSION,
   PLUGIN_EXPANSIONS_PER_TURN,
 } from './plugin-expansion.ts';
-import { emptyToolRegistry } from '../stand-ins.ts';
+import { emptyToolRegistry } from '../without-tools.ts';
 import { searchToolCatalog, TOOL_SEARCHES_PER_TURN } from './tool-search.ts';
 
 const tool = (name: string, description = '') => ({ name, description });

@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import type { LlmProvider, ProviderStreamEvent } from '../../models/provider.ts';
 import type { RationaleContracts, RationaleCoordinatorPort, RationaleRoundOutcome, ToolUse } from '../contracts.ts';
 import { generateRationaleRound } from './rationale-round.ts';
-import { refusingToolExecutor } from '../stand-ins.ts';
+import { refusingToolExecutor } from '../without-tools.ts';
 import { executeBatchWithRationale } from './tool-batch.ts';
 
 const toolUses: ToolUse[] = ['done', 'risky', 'waiting'].map((id) => ({ id, name: 'shell', input: {} }));
