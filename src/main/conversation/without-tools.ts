@@ -1,8 +1,7 @@
 import type { ToolExecutorPort, ToolRegistryPort, ToolUse, ToolUseResult } from './contracts.ts';
 
-// A conversation can talk before there is anybody to run its tools. No tool is offered then; a call that comes all the
-// same is refused, never run.
-const NO_TOOLS = 'This host cannot run tools.';
+// For a conversation that was made without tools. None is offered in it; a call that comes all the same is refused.
+const NO_TOOLS = 'This conversation has no tools.';
 
 const refuse = ({ id }: ToolUse): ToolUseResult => ({
   tool_use_id: id,
