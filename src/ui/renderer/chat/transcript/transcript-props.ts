@@ -17,6 +17,8 @@ export interface SearchMarks {
 export interface CheckpointView {
   compactNum: number;
   slicedRangeEnd: number;
+  /** What stood there then. A conversation that was loaded after its compaction holds it no more. */
+  entries?: TranscriptEntries;
 }
 
 export interface TranscriptHandle {

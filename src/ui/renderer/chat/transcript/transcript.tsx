@@ -141,7 +141,9 @@ function TurnList({
 }
 
 /** The conversation as a checkpoint found it: up to the checkpoint's own mark, where the list still has it. */
-function entriesBefore(entries: TranscriptEntries, { compactNum, slicedRangeEnd }: CheckpointView): TranscriptEntries {
+function entriesBefore(entries: TranscriptEntries, view: CheckpointView): TranscriptEntries {
+  const { compactNum, slicedRangeEnd } = view;
+  if (view.entries) return view.entries;
   const mark = entries.findIndex((entry) => entry.kind === 'checkpoint' && entry.compactNum === compactNum);
   const before = entries.slice(0, Math.max(0, mark));
   return before.some(isTurnBoundary) ? before : entries.slice(0, slicedRangeEnd);

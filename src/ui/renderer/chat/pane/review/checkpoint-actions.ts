@@ -1,5 +1,6 @@
 import type { ChatGroupSurface } from '../../../../../bridge/globals.ts';
 import { t } from '../../../../../i18n/runtime.ts';
+import { historyToEntries } from '../../../../../shared/chat-stream-state.ts';
 import { Emitter } from '../../../../../shared/event.ts';
 import type { ChatController } from '../../state/chat-controller.ts';
 import type { CheckpointView } from '../../transcript/transcript-props.ts';
@@ -43,8 +44,11 @@ export class CheckpointActions {
     const sessionId = currentSessionId();
     const answer = await surface.chatEnterCheckpointView(sessionId, compactNum);
     if (!answer || 'error' in answer || sessionId !== currentSessionId()) return;
-    const slicedRangeEnd = Math.min(answer.messageIndexAtCreation, chat.getSnapshot().entries.length);
-    this.#update({ viewMode: { sessionId, compactNum, slicedRangeEnd } });
+    const { messageIndexAtCreation: count, messages } = answer;
+    const view = messages
+      ? { slicedRangeEnd: count, entries: historyToEntries(messages) }
+      : { slicedRangeEnd: Math.min(count, chat.getSnapshot().entries.length) };
+    this.#update({ viewMode: { sessionId, compactNum, ...view } });
     scrollToEnd();
   };
 
