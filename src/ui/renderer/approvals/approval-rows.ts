@@ -31,13 +31,16 @@ const riskLabel = (level: RiskLevel, t: Translate): string => {
 
 const TARGET_KEYS = ['path', 'paths', 'target', 'targets', 'file'];
 
+/** The queue sends by itself what the user has typed before. */
+const TYPED_BY_USER: ReadonlySet<string | undefined> = new Set(['user-keyboard', 'queue-auto']);
+
 export function toolApprovalRows(request: ApprovalCard, originLabel: string, t: Translate): ApprovalRowData[] {
   const caution: ApprovalRowData = {
     label: t('toolApprovalDialog.rowCaution'),
     value: t('toolApprovalDialog.cautionNonUserOrigin', { originLabel }),
   };
   return [
-    ...(request.trustOrigin === 'user-keyboard' ? [] : [caution]),
+    ...(TYPED_BY_USER.has(request.trustOrigin) ? [] : [caution]),
     ...rowsOfCategory(request, t),
     { label: t('toolApprovalDialog.rowVerdict'), value: verdictText(request, t) },
   ];
