@@ -2,6 +2,7 @@ import { basename, join } from 'node:path';
 import { t } from '../../i18n/runtime.ts';
 import { CodedError } from '../../shared/coded-error.ts';
 import { errorMessageOf } from '../../shared/error-message.ts';
+import type { SettingsTab } from '../../shared/settings/settings-tabs.ts';
 import { createLogger } from '../logging/logger.ts';
 import { displayPath } from './display-path.ts';
 import type { ConfigTrustBoot } from './trust/config-trust.ts';
@@ -16,6 +17,9 @@ import { windowsHomeBackend } from './windows-backend.ts';
 // What the start found out or changed in the home is told once there is somebody to tell it to.
 const log = createLogger('home');
 
+/** The permissions begin with what waits for a review. */
+const IN_REVIEW = { contextRef: { settingsTab: 'permissions' } } as const;
+
 export interface SystemNotice {
   readonly kind: 'system';
   readonly title: string;
@@ -23,6 +27,8 @@ export interface SystemNotice {
   readonly bypassFocusGate: true;
   /** Until the user closes it. */
   readonly sticky?: true;
+  /** The page of the settings where the user can do something about it. */
+  readonly contextRef?: { readonly settingsTab: SettingsTab };
 }
 
 export interface NoticeContext {
@@ -36,10 +42,11 @@ export async function notifyHomeOutcome(outcome: HomeOutcome, context: NoticeCon
   await notifyHomeContentPending(outcome.trust, context);
 }
 
-async function tell(context: NoticeContext, title: string, body: string, mustAct = false): Promise<boolean> {
+type Extras = Pick<SystemNotice, 'sticky' | 'contextRef'>;
+
+async function tell(context: NoticeContext, title: string, body: string, extras?: Extras): Promise<boolean> {
   if (!context.isDesktop) return false;
-  const notice: SystemNotice = { kind: 'system', title, body, bypassFocusGate: true, ...(mustAct && { sticky: true }) };
-  return (await context.deliver(notice)).accepted;
+  return (await context.deliver({ kind: 'system', title, body, bypassFocusGate: true, ...extras })).accepted;
 }
 
 export async function notifyConfigurationPreserved(
@@ -65,7 +72,7 @@ export async function notifyHomeBoundaryRepairs(privacy: QorHomePrivacyResult, c
     const isRuntime = basename(path) === QOR_HOME_RUNTIME_DIRECTORY;
     const body = isRuntime ? t('homePrivacy.runtimeReset') : t('homePrivacy.boundaryRepaired');
     log.warn('boot: %s: %s', path, body);
-    if (await tell(context, title, body)) acknowledge(privacy.home, path);
+    if (await tell(context, title, body, isRuntime ? undefined : IN_REVIEW)) acknowledge(privacy.home, path);
   }
 }
 
@@ -83,7 +90,7 @@ export async function notifyHomeContentPending(trust: ConfigTrustBoot, context: 
   const unavailable = 'unavailable' in trust ? trust.unavailable : undefined;
   const cause = unavailable ?? ('state' in trust ? trust.state : '');
   log.warn('boot: Qor folder content is not trusted until it is reviewed: %s', cause);
-  await tell(context, t('homePrivacy.contentPendingTitle'), pendingText(unavailable), unavailable !== undefined);
+  await tell(context, t('homePrivacy.contentPendingTitle'), pendingText(unavailable), { sticky: true, ...IN_REVIEW });
 }
 
 function pendingText(unavailable: QorHomeRefusal | undefined): string {

@@ -45,7 +45,10 @@ export function startPermissions(context: BootstrapContext): PermissionServices 
       emit(windows(), PERMISSIONS.userApprovalHit, { ...hit, scope: scope === 'project' ? 'persistent' : scope }),
   });
   permissionManager.loadRulesFromFile();
-  onConfigTrustChanged(() => permissionManager.loadRulesFromFile());
+  onConfigTrustChanged(() => {
+    permissionManager.loadRulesFromFile();
+    broadcastPermissionConfigChanged();
+  });
   const pluginSurfacePermissionScope = createPluginSurfacePermissionScope({
     readPersistedDirectories: () => readPermissionSettings().permissions.additionalDirectories,
     onSessionDirectoryAdded: broadcastPermissionConfigChanged,

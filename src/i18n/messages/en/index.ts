@@ -83,6 +83,7 @@ export { default as folderView } from './folderView.ts';
 export { default as formatIpcError } from './formatIpcError.ts';
 export { default as generalTab } from './generalTab.ts';
 export { default as homePrivacy } from './homePrivacy.ts';
+export { default as homeTrust } from './homeTrust.ts';
 export { default as htmlPreview } from './htmlPreview.ts';
 export { default as inputActionBar } from './inputActionBar.ts';
 export { default as llmTab } from './llmTab.ts';

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test } from 'node:test';
 import { type FakeAnswers, setUserActivation } from '../../../../../test/fake-host.ts';
 import type { JudgeView } from '../../../../contract/types/judge.ts';
-import type { EgressGrantRow, EgressSource } from '../../../../contract/types/permissions.ts';
+import type { EgressGrantRow, EgressSource, HomeTrustRow } from '../../../../contract/types/permissions.ts';
 import type { AppSettingsPatch } from '../../../../shared/app-settings.ts';
 import type { JudgeSettings } from '../../../../shared/permission-judge-settings.ts';
 import { t } from '../../../../i18n/runtime.ts';
@@ -36,6 +36,14 @@ const judgeView: JudgeView = {
   reviewerModelUnavailable: false,
 };
 
+const homeTrust = (rows: readonly HomeTrustRow[]) => ({
+  ok: true as const,
+  snapshotId: `of ${rows.length}`,
+  rows,
+  approveAllOffered: false,
+  pendingAtBoot: true,
+});
+
 const renderPermissions = (answers: FakeAnswers = {}, settings: AppSettingsPatch = {}) =>
   renderPage(PermissionsTab, {
     settings,
@@ -59,6 +67,7 @@ const renderPermissions = (answers: FakeAnswers = {}, settings: AppSettingsPatch
         shell: { state: 'off', setting: false, envForced: false, causes: [] },
       }),
       'qor:permissions:recently-denied-list': () => ({ ok: true, entries: [] }),
+      'qor:permissions:home-trust-review': () => homeTrust([]),
       ...answers,
     },
   });
@@ -240,4 +249,42 @@ test('a refused action is run after all by a click of the user', async () => {
   const [[request]] = host.argsOf('qor:permissions:recently-denied-rerun') as [[{ id: string; intent: unknown }]];
   assert.deepEqual([request.id, Boolean(request.intent)], ['d1', true]);
   screen.getByRole('alert');
+});
+
+test('what others put into the home is trusted or deleted one by one, as it was shown', async () => {
+  const item = { path: '/h', kind: 'entry', hash: 'a', approvable: true } as const;
+  let rows: readonly HomeTrustRow[] = [
+    { ...item, key: 'skills/tidy', reason: 'new', summary: 'SKILL.md, run.sh' },
+    { ...item, key: 'agents/critic', reason: 'foreign-owner', approvable: false },
+  ];
+  const { host } = await renderPermissions({
+    'qor:permissions:home-trust-review': () => homeTrust(rows),
+    'qor:permissions:home-trust-approve': () => ({ ok: false, error: 'stale', message: 'x' }),
+    'qor:permissions:home-trust-remove': ({ key }) => {
+      rows = rows.filter((row) => row.key !== key);
+      return { ok: true };
+    },
+  });
+  screen.getByText('SKILL.md, run.sh');
+  assert.equal(screen.queryByRole('button', { name: 'Trust agents/critic' }), null);
+  await click(screen.getByRole('button', { name: 'Trust skills/tidy' }));
+  assert.match(screen.getByRole('alert').textContent!, /changed meanwhile/);
+
+  for (const name of ['skills/tidy', 'agents/critic']) {
+    const remove = screen.getByRole('button', { name: `Remove ${name}` });
+    await click(remove);
+    await click(remove); // once too often: it is kept
+    await click(remove);
+    await click(screen.getByRole('button', { name: `Delete ${name} from your computer` }));
+  }
+  screen.getByText('Nothing is waiting any more.');
+  const sent = (channel: Parameters<typeof host.argsOf>[0]) =>
+    host.argsOf(channel).map(([request]) => ({ ...(request as object), intent: undefined }));
+  assert.deepEqual(sent('qor:permissions:home-trust-approve'), [
+    { snapshotId: 'of 2', keys: ['skills/tidy'], intent: undefined },
+  ]);
+  assert.deepEqual(sent('qor:permissions:home-trust-remove'), [
+    { snapshotId: 'of 2', key: 'skills/tidy', intent: undefined },
+    { snapshotId: 'of 1', key: 'agents/critic', intent: undefined },
+  ]);
 });

@@ -2,6 +2,7 @@ import { useI18n } from '../../i18n-provider.tsx';
 import { SettingsPageHeader } from '../blocks/page.tsx';
 import { SettingsSection } from '../blocks/section.tsx';
 import { FoldersSection } from './folders-section.tsx';
+import { HomeTrustSection } from './home-trust-section.tsx';
 import { JudgeSection } from './judge-section.tsx';
 import { ModeSection } from './mode-section.tsx';
 import { NetworkSection } from './network-section.tsx';
@@ -17,6 +18,7 @@ export default function PermissionsTab() {
   return (
     <>
       <SettingsPageHeader title={t('permissionsTab.pageTitle')} description={t('permissionsTab.pageDescription')} />
+      <HomeTrustSection />
       <ModeSection />
       <SettingsSection anchor="permissions-recently-denied">
         <RecentlyDeniedPanel showEmpty />
