@@ -101,6 +101,12 @@ test('panes and the sidebar are resized by mouse and by key, without drawing a p
   assert.ok((await pane(page, 'main').evaluate((element) => element.clientWidth)) < before);
   assert.equal(await page.evaluate('draws'), drawn);
 
+  // The bar measures by a canvas that has just become narrower.
+  const main = await pane(page, 'main').elementHandle();
+  await page.waitForFunction(
+    ([handle, element]) => Math.abs(Number(handle!.ariaValueNow) - element!.clientWidth) <= 1,
+    [await bar.elementHandle(), main] as const,
+  );
   await bar.focus();
   await page.keyboard.press('Home');
   assert.equal(Math.round(await pane(page, 'main').evaluate((element) => element.clientWidth)), 448);
