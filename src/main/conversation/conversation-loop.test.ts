@@ -7,6 +7,7 @@ import type { SessionStore } from '../sessions/session-store.ts';
 import { userContentText } from './history/token-estimate.ts';
 import { PostTurnHookChain } from './post-turn/post-turn-hook-chain.ts';
 import { fakeTools, startConversation } from './conversation.fixture.ts';
+import type { ScriptHooksPort } from './service-ports.ts';
 
 const kinds = (events: { kind: string }[]) =>
   events.map(({ kind }) => kind).filter((kind, index, all) => kind !== all[index - 1] && kind !== 'loop.decision');
@@ -242,6 +243,31 @@ test('hooks that refuse a prompt, or cannot be asked, keep it from the model', a
     assert.deepEqual([chat.server.requests.length, chat.loop.history.length], [0, 0]);
     assert.equal(chat.events.filter(({ kind }) => kind === 'turn.error').length, 1);
   }
+});
+
+test('hooks hear once how each turn ended, but not of a sub-agent as if it were the conversation', async () => {
+  const heard: object[] = [];
+  const scriptHookManager: ScriptHooksPort = {
+    runUserPromptSubmit: async () => ({ decision: 'allow', reason: '' }),
+    async runLifecycleEvent(event, sessionId, _origin, details) {
+      if (event === 'Stop') heard.push({ sessionId, ...details });
+    },
+  };
+  const tools = fakeTools({ look: async () => ({}) });
+  const script = [{ toolCalls: [{ name: 'look', arguments: {} }] }, { text: 'Done.' }];
+  await using chat = await startConversation(script, { ...tools, scriptHookManager });
+  await chat.say('Look');
+  chat.server.setScript(contextTooLong);
+  await assert.rejects(chat.say('Again'));
+  const sessionId = chat.loop.getSessionId();
+  assert.partialDeepStrictEqual(heard, [
+    { sessionId, stopReason: 'end_turn', toolCount: 1, stopHookActive: false },
+    { sessionId, stopReason: 'error', toolCount: 0 },
+  ]);
+  chat.loop.initializeConversation('subagent');
+  chat.server.setScript({ text: 'Found.' });
+  await chat.say('Search');
+  assert.equal(heard.length, 2);
 });
 
 test('work on a project that was taken away ends, and says so', async () => {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { CHANNELS } from '../../contract/channels.ts';
 import type { NotificationRecord } from '../../contract/types/app.ts';
 import { errorMessageOf } from '../../shared/error-message.ts';
+import { Emitter } from '../../shared/event.ts';
 import type { ShellHostServices } from '../desktop-host/create-desktop-host.ts';
 import { emit } from '../ipc/handle.ts';
 import type { MessageSender } from '../ipc/messages.ts';
@@ -34,7 +35,11 @@ interface Held {
 export class NotificationService {
   readonly #needs: NotificationNeeds;
   readonly #listening = new Map<number, Pick<MessageSender, 'contents'>>();
+  readonly #delivering = new Emitter<NotificationRecord>();
   #held: readonly Held[] = [];
+
+  /** At once, whether or not a window is there to show it. */
+  readonly onNotification = this.#delivering.event;
 
   constructor(needs: NotificationNeeds) {
     this.#needs = needs;
@@ -53,6 +58,7 @@ export class NotificationService {
   async deliver({ bypassFocusGate = false, ...told }: Notification): Promise<{ accepted: boolean }> {
     if (!this.#needs.desktop) return { accepted: false };
     const record: NotificationRecord = { ...told, id: randomUUID(), createdAt: Date.now() };
+    this.#delivering.fire(record);
     if (bypassFocusGate || !this.isFocusGateActive()) this.#showOnDesktop(record);
     await new Promise<void>((taken) => {
       this.#held = [...this.#held, { record, taken }].slice(-MAX_HELD);

@@ -5,6 +5,7 @@ import { isChatSendInputOrigin } from '../../../shared/chat-origin.ts';
 import { CodedError } from '../../../shared/coded-error.ts';
 import { definedFields } from '../../../shared/defined-fields.ts';
 import type { TurnInputOrigin } from '../../../shared/turn-event.ts';
+import type { TurnSummary } from '../../../shared/turn-summary.ts';
 import { createLogger } from '../../logging/logger.ts';
 import { registerRunUsageSource, reportRunSessionId } from '../../models/usage.ts';
 import { runWithAgentObservationTurn } from '../agent-observation.ts';
@@ -170,7 +171,9 @@ async function converse(turn: Turn): Promise<TurnResult> {
       return settle({ sessionId, messageId: userMessageId }, () => runQueryLoop(turn));
     }),
   );
-  if (loop.sessionEpoch === epoch) await keepTurn(turn, end, epoch);
+  const summary = turn.usage.summary(loop, end.stopReason);
+  if (loop.sessionEpoch === epoch) await keepTurn(turn, end, epoch, summary);
+  await tellHooksOfEnd(turn, end, summary);
 
   const { text, stopReason, failure, authorizationRequired, suggestedReply } = end;
   if (failure) throw new TurnFailedError('turn-failed', failure.message);
@@ -183,9 +186,19 @@ async function converse(turn: Turn): Promise<TurnResult> {
   return { text, toolCalls, route: 'general', stopReason, ...(authorizationRequired && { authorizationRequired }) };
 }
 
+/** The end of a sub-agent has an event of its own. */
+async function tellHooksOfEnd({ loop, sessionId }: Turn, { stopReason }: QueryEnd, summary: TurnSummary) {
+  if (loop.sessionKind === 'subagent') return;
+  const { toolCount, turnDurationMs: durationMs } = summary;
+  const details = { stopReason, toolCount, durationMs, stopHookActive: false };
+  const told = loop.fireLifecycleEvent('Stop', details, sessionId);
+  // A host without windows may end with this turn, and would take the scripts with it.
+  if (loop.deps.approvalSurface === 'unavailable') await told;
+}
+
 /** Leaves the turn in the history and on disk as it ended, and tells what it took. */
-async function keepTurn(turn: Turn, end: QueryEnd, epoch: number): Promise<void> {
-  const { loop, callbacks, scope, toolSchemas, usage } = turn;
+async function keepTurn(turn: Turn, end: QueryEnd, epoch: number, summary: TurnSummary): Promise<void> {
+  const { loop, callbacks, scope, toolSchemas } = turn;
   const { history } = loop;
   loop.lastTurnScope = scope;
   loop.lastTurnToolNames = toolSchemas.map(({ name }) => name);
@@ -196,7 +209,6 @@ async function keepTurn(turn: Turn, end: QueryEnd, epoch: number): Promise<void>
     history.append({ role: 'assistant', content: message, meta });
     callbacks.onError?.(message, systemNotice, category);
   }
-  const summary = usage.summary(loop, end.stopReason);
   callbacks.onUsage?.(summary);
   const lastAnswer = history.getMessages().findLast(({ role }) => role !== 'tool_result');
   if (lastAnswer?.role === 'assistant' && lastAnswer.meta?.messageId) {

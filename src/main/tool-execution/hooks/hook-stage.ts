@@ -1,4 +1,6 @@
+import { isRecord } from '../../../shared/is-record.ts';
 import type { BootstrapContext } from '../../composition/service-map.ts';
+import type { NotificationService } from '../../notifications/notification-service.ts';
 import type { PermissionContext } from '../../permissions/contracts.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
 import type { HookTrustOperations } from '../../permissions/slash/permission-slash-hooks.ts';
@@ -21,7 +23,20 @@ export async function startScriptHooks(
   const authorizeCommand = permissionManager && authorizeByRules(permissionManager);
   const { manager, hookTrust } = await bootHookSystem({ notificationService, auditLogger, authorizeCommand });
   parts.scriptHooks = scriptHooksOfCalls(manager);
+  if (notificationService) tellHooksOfNotifications(notificationService, manager);
   return { scriptHookManager: manager, hookTrust };
+}
+
+export function tellHooksOfNotifications(
+  { onNotification }: Pick<NotificationService, 'onNotification'>,
+  manager: Pick<ScriptHookManager, 'runLifecycleEvent'>,
+): void {
+  onNotification(({ kind: notificationType, title, body, contextRef }) => {
+    const { sessionId } = isRecord(contextRef) ? contextRef : {};
+    const session = typeof sessionId === 'string' ? sessionId : 'unknown';
+    const details = { notificationType, message: `${title}\n${body}` };
+    void manager.runLifecycleEvent('Notification', session, 'unknown', details);
+  });
 }
 
 /** The user accepted the very content of the script, so nobody is asked again; a rule that forbids its command holds. */
