@@ -60,6 +60,54 @@ export interface SandboxStatusReport {
     shellLocalNetworkAccess?: boolean;
     mxc?: { state: string };
   };
+  platform?: string;
+  /** As it is saved, or as the environment forces it. */
+  enabled?: boolean;
+  kind?: 'full' | 'none';
+  available?: boolean;
+  /** What the sandbox of this platform confines when it is on. */
+  reason?: string;
+  potentialReason?: string;
+  confines?: SandboxConfinement;
+  runtime?: SandboxRuntimeView;
+  workerRuntime?: SandboxRuntimeView;
+  /** The confinement of extensions was changed since the start. */
+  workerRestartPending?: boolean;
+  homePrivacyError?: HomePrivacyError;
+  /** Null until the start has found out. */
+  boot?: { action: string; reason: string; causes: readonly string[] } | null;
+}
+
+export interface SandboxConfinement {
+  readonly filesystem: boolean;
+  readonly network: boolean;
+  readonly process: boolean;
+}
+
+/** What confines processes right now. */
+export interface SandboxRuntimeView {
+  readonly kind: string;
+  readonly confidence: string;
+  readonly reason: string;
+  readonly confines?: SandboxConfinement;
+}
+
+export interface HomePrivacyError {
+  readonly path: string;
+  readonly category: string;
+  readonly extraPrincipals: readonly { readonly sid: string; readonly account?: string }[];
+  readonly approvedForSession: boolean;
+}
+
+/** The part of the sandbox that Windows needs installed. */
+export interface WindowsSandboxStatus {
+  readonly applicable: boolean;
+  readonly userState: string | null;
+  readonly wfpState: string | null;
+  readonly ready: boolean;
+  readonly instructions: string;
+  readonly homePrivacyError?: HomePrivacyError;
+  readonly helperError?: string;
 }
 
 /** Who wanted to connect. */
@@ -250,6 +298,11 @@ declare module '../channel-map.ts' {
       }>;
     };
     [PERMISSIONS.sandboxCapability]: { args: []; answer: SandboxStatusReport };
+    [PERMISSIONS.sandboxWindowsStatus]: { args: []; answer: IpcResult<WindowsSandboxStatus> };
+    [PERMISSIONS.sandboxWindowsInstall]: {
+      args: [request: { intent: GestureProof }];
+      answer: IpcResult<{ outcome: 'failed'; errorCode: string }>;
+    };
     /** Of the last 24 hours, the newest first. */
     [PERMISSIONS.egressDenialsRecent]: { args: []; answer: readonly EgressDenial[] | IpcFailure };
     [PERMISSIONS.egressGrantsList]: { args: []; answer: IpcResult<{ grants: readonly EgressGrantRow[] }> };
