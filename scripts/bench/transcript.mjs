@@ -3,12 +3,12 @@
 export const rows = [
   row('transcript: open 5,000 entries, of 100 ms', 100, 'openConversation', 1),
   row('transcript: one streamed update, of 1.5 ms', 1.5, 'streamedUpdate', 1),
-  row('transcript: longest frame of a long answer', 'emptyFrame', 'longestFrame'),
+  row('transcript: longest frame of a long answer, of 16 ms', 16, 'longestFrame', 1),
 ];
 
 let built;
 
-/** The baseline is a measure of the page too, or the time that the work may take. */
+/** The baseline is the time that the work may take. */
 function row(name, baseline, measured, limit) {
   const run = async () => {
     const [{ chromium }, { buildTestPage }, { findBrowser }] = await Promise.all([
@@ -20,8 +20,7 @@ function row(name, baseline, measured, limit) {
     const browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] });
     try {
       const page = await (await built)(browser, { width: 1240, height: 900 });
-      const allowed = typeof baseline === 'number' ? baseline : await measure(page, baseline);
-      return { baseline: allowed, measured: await measure(page, measured) };
+      return { baseline, measured: await measure(page, measured) };
     } finally {
       await browser.close();
     }

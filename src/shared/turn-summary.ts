@@ -32,4 +32,6 @@ export interface TurnSummary {
   subscriptionUsage?: TurnUsageRecord[];
   breakdown?: Record<string, unknown>;
   endedByEndTurn?: true;
+  /** The answer ends where the model's output limit cut it. */
+  cutAtLengthLimit?: true;
 }

@@ -179,12 +179,6 @@ const measures = {
     const runs = [await streamLongAnswer(), await streamLongAnswer(), await streamLongAnswer()];
     return Math.max(...runs[0]!.map((_, frame) => Math.min(...runs.map((times) => times[frame]!))));
   },
-
-  async emptyFrame() {
-    const times: number[] = [];
-    for (let frame = 0; frame < 60; frame += 1) times.push(await timeFrame(() => {}));
-    return Math.max(...times);
-  },
 };
 
 let shown: ReturnType<typeof mount> | undefined;

@@ -49,6 +49,7 @@ export function turnSummaryEntry(summary: TurnSummary): TurnSummaryEntry {
     freshInputTokens: summary.freshInputTokens,
     tokensOut: summary.tokensOut,
     endedByEndTurn: summary.endedByEndTurn === true ? true : undefined,
+    cutAtLengthLimit: summary.cutAtLengthLimit === true ? true : undefined,
     cacheReadTokens: summary.cacheReadTokens,
     cacheWriteTokens: summary.cacheWriteTokens,
     vendorProvider: summary.vendorProvider,

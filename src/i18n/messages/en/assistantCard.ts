@@ -8,6 +8,7 @@ export default {
   'assistantCard.systemNoticeStreamError': 'System Notice — Response Stream Error',
   'assistantCard.interruptedBadge': 'Stopped by user',
   'assistantCard.interruptedByHostExitBadge': 'Interrupted — Qor closed',
+  'assistantCard.cutAtLengthLimit': "The answer was cut at the model's length limit.",
   'assistantCard.restoredNoticeBadge': 'Error from a previous session',
   'assistantCard.retryButton': 'Retry (depth: high)',
   'assistantCard.forkButton': 'Fork',

@@ -8,6 +8,7 @@ export default {
   'assistantCard.systemNoticeStreamError': '시스템 알림 — 응답 스트림 오류',
   'assistantCard.interruptedBadge': '사용자가 중지함',
   'assistantCard.interruptedByHostExitBadge': '중단됨 — Qor가 종료됨',
+  'assistantCard.cutAtLengthLimit': '답변이 모델의 길이 제한에서 잘렸습니다.',
   'assistantCard.restoredNoticeBadge': '이전 세션의 오류',
   'assistantCard.retryButton': '다시 시도 (깊이: 높음)',
   'assistantCard.forkButton': '분기',

@@ -72,13 +72,17 @@ test('what a provider gets never holds an open call, two user messages in a row,
 });
 
 test('an answer that was cut at its length goes on, and stays one answer', async () => {
-  await using chat = await startConversation([{ text: 'One, two, ', stop: 'length' }, { text: 'three.' }]);
+  const cut = (text: string) => ({ text, stop: 'length' }) as const;
+  await using chat = await startConversation([cut('One, two, '), { text: 'three.' }, cut('and ')]);
   const { text, stopReason } = await chat.say('Count');
   assert.deepEqual([text, stopReason], ['One, two, three.', 'end_turn']);
   const { messages, continue_final_message: goesOn } = chat.server.requests[1]!.body as Record<string, unknown>;
   assert.deepEqual((messages as unknown[]).at(-1), { role: 'assistant', content: 'One, two, ' });
   assert.equal(goesOn, true);
   assert.equal(chat.loop.history.length, 2);
+  await chat.say('And then?'); // it never comes to an end
+  const marks = chat.loop.history.getMessages().map(({ meta }) => meta?.turnSummary?.cutAtLengthLimit);
+  assert.deepEqual(marks, [undefined, undefined, undefined, true]);
 });
 
 test('the reply that a model suggests is offered, and is no part of its answer', async () => {

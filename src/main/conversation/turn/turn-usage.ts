@@ -60,6 +60,7 @@ export class TurnUsage {
       subscriptionUsage: records.length > 0 ? records : undefined,
       breakdown: loop.lastRoundInputProjection ? breakdownOf(loop.lastRoundInputProjection) : undefined,
       endedByEndTurn: stopReason === 'end_turn' ? true : undefined,
+      cutAtLengthLimit: stopReason === 'max_tokens' ? true : undefined,
     });
   }
 }

@@ -1,4 +1,5 @@
 import { getLocale } from '../../../i18n/runtime.ts';
+import { showsChat } from '../shell/panes/pane-layout.ts';
 import { defineSlots } from '../shell/slot-lists.ts';
 import { FirstRunTour, type KeyQuestions } from './first-run-tour.ts';
 import { followTourKey } from './tour-key.ts';
@@ -8,10 +9,12 @@ export default defineSlots({
     {
       key: 'first-run',
       order: 51, // after the tour
-      create: ({ api, tour }) => {
+      create: ({ api, tour, paneLayout, viewNavigation }) => {
         const firstRunTour = new FirstRunTour({ api: api as typeof api & Partial<KeyQuestions>, locale: getLocale });
         tour.onEnded(firstRunTour.end);
-        followTourKey(api.tour);
+        followTourKey(api.tour, () => {
+          if (!showsChat(paneLayout.getSnapshot())) viewNavigation.handleViewSelect('home');
+        });
         void firstRunTour.begin();
         return { firstRunTour };
       },

@@ -7,8 +7,10 @@ import type { QorApi } from '../qor-api.ts';
 import { SettingsUnavailableError, showBootFailure } from './boot-failure.ts';
 import { CustomTitleBar, type CustomTitleBarProps } from './custom-title-bar.tsx';
 import { collectSlots } from './slot-lists.ts';
-import { SpotlightTour } from './tour/spotlight-tour.tsx';
+import { PaneLayout } from './panes/pane-layout.ts';
+import Tour, { SpotlightTour } from './tour/spotlight-tour.tsx';
 import { type TourEnd, TourStore } from './tour/tour-store.ts';
+import { WindowServicesContext } from './window-services.ts';
 
 const calls: string[] = [];
 let setMaximized = (_on: boolean) => {};
@@ -189,4 +191,26 @@ test('the tour follows what the user does and records how it ended', async () =>
       ['complete first-boot', 'dismiss first-boot'],
     ],
   );
+});
+
+test('the tour waits at its step while no pane shows a chat', () => {
+  const paneLayout = new PaneLayout();
+  const tour = new TourStore(undefined);
+  render(
+    <WindowServicesContext value={{ paneLayout, tour }}>
+      <Tour />
+    </WindowServicesContext>,
+  );
+  const card = () => screen.queryByTestId('spotlight-tour:card')?.textContent ?? '';
+  const { focusedId } = paneLayout.getSnapshot();
+  act(() => tour.goTo(2));
+  assert.match(card(), /3 \/ 6/);
+  act(() => paneLayout.setPaneContent(focusedId, { view: 'settings' }));
+  assert.equal(card(), '');
+  act(() => void paneLayout.split(focusedId, 'row')); // a chat beside the settings
+  assert.match(card(), /3 \/ 6/);
+  act(() => paneLayout.toggleMaximize(focusedId));
+  assert.equal(card(), '');
+  act(() => paneLayout.setPaneContent(focusedId, { view: 'home' }));
+  assert.match(card(), /3 \/ 6/);
 });

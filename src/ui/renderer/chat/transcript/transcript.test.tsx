@@ -61,6 +61,9 @@ test('an answer says how it ended, also when only that changes', () => {
     rerender(shown(more));
     assert.ok(screen.getByText(text));
   }
+  const ended = { kind: 'turn_summary', ...summary, cutAtLengthLimit: true } as const;
+  rerender(show({ entries: [user('go'), answer('half'), ended] }));
+  assert.ok(screen.getByText("The answer was cut at the model's length limit."));
 });
 
 test('actions name their message, and a message is edited in its place', () => {

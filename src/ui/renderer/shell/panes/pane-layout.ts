@@ -286,6 +286,9 @@ function toggled(ids: ReadonlySet<string>, id: string, on: boolean): ReadonlySet
   return next;
 }
 
+export const showsChat = ({ panes, contentById }: PaneLayoutSnapshot): boolean =>
+  panes.some(({ id, hidden }) => !hidden && (contentById.get(id) ?? CHAT).view === CHAT.view);
+
 export function usePaneLayout(): PaneLayoutSnapshot {
   const layout = useWindowService('paneLayout');
   return useSyncExternalStore(layout.subscribe, layout.getSnapshot);

@@ -11,10 +11,13 @@ import { floatingLook } from '../../kit/popover.tsx';
 import { TEST_IDS } from '../../kit/test-ids.ts';
 import { defaultTourScenarios, type TourScenario, type TourStep } from './default-tour-scenarios.ts';
 import type { TourStore } from './tour-store.ts';
+import { showsChat, usePaneLayout } from '../panes/pane-layout.ts';
 import { useWindowService } from '../window-services.ts';
 
+/** The tour is about the chat: while no pane shows one, it waits at its step. */
 export default function Tour() {
-  return <SpotlightTour store={useWindowService('tour')} />;
+  const store = useWindowService('tour');
+  return showsChat(usePaneLayout()) && <SpotlightTour store={store} />;
 }
 
 export function SpotlightTour({ store }: { store: TourStore }) {

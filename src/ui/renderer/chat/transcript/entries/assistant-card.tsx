@@ -57,6 +57,9 @@ export const AssistantCard = memo(function AssistantCard(props: AssistantCardPro
             : t('assistantCard.interruptedBadge')}
         </p>
       )}
+      {closesTurn && summary?.cutAtLengthLimit && (
+        <p className="mt-2 text-meta text-muted-foreground">{t('assistantCard.cutAtLengthLimit')}</p>
+      )}
       {closesTurn && (
         <AnswerActions entryRef={{ entry, idx }} isLastTurn={isLastTurn} summary={summary} isNotice={isNotice} />
       )}
