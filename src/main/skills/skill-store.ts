@@ -250,11 +250,18 @@ export class SkillStore extends PackagedSkills {
 
 function entriesOf(folder: string): Dirent[] {
   try {
-    return readdirSync(folder, { withFileTypes: true }).toSorted((a, b) => a.name.localeCompare(b.name, 'en'));
+    return readdirSync(folder, { withFileTypes: true }).toSorted((a, b) => compareNames(a.name, b.name));
   } catch (error) {
     if (isMissing(error)) return [];
     throw error;
   }
+}
+
+/** The alphabet of people, which takes 5 ms to load; names as skills have them stand in the same order without it. */
+function compareNames(a: string, b: string): number {
+  const isPlain = /^[a-z0-9.-]*$/;
+  if (!isPlain.test(a) || !isPlain.test(b)) return a.localeCompare(b, 'en');
+  return a < b ? -1 : Number(a > b);
 }
 
 function skillCandidate(folder: string, entry: Dirent): { name: string; path: string } | undefined {

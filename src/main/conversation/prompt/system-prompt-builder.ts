@@ -12,6 +12,7 @@ import type {
   PromptState,
   SystemPromptBuilderDeps,
 } from './prompt-inputs.ts';
+import { localTime } from './local-time.ts';
 import { BUILT_IN_SOURCES } from './prompt-sources.ts';
 
 const log = createLogger('system-prompt');
@@ -199,12 +200,6 @@ const isSaying = (text: string): boolean => text.trim() !== '';
 /** A name from outside that stands within a sentence or an attribute of the prompt. */
 const label = (text: string, maxChars: number): string =>
   readBoundedTextWindow(text.replace(/[\r\n"\\<>]/g, ' '), 0, maxChars).text.trim();
-
-function localTime(now: Date): string {
-  const weekday = now.toLocaleDateString('en-US', { weekday: 'long' });
-  const dateAndTime = now.toLocaleString('sv-SE', { dateStyle: 'short', timeStyle: 'short' });
-  return `${weekday} ${dateAndTime} (${new Intl.DateTimeFormat().resolvedOptions().timeZone})`;
-}
 
 function stagedGuidance(source: string | undefined): string[] {
   const guidance = stagedOriginForSource(source)?.guidance;
