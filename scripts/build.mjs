@@ -57,6 +57,9 @@ async function buildProcesses() {
         ],
       },
       sourcemap: true,
+      // Node reads plain ASCII faster; what licences ask for stays
+      charset: 'ascii',
+      comments: { legal: true, annotation: false, jsdoc: false },
       minify: { compress: true, mangle: false, codegen: false },
     },
   });
