@@ -17,5 +17,7 @@ test('the time of a turn is that of the zone the process runs in', (t) => {
     assert.equal(localTime(now), expected);
   }
   delete process.env.TZ;
-  assert.ok(localTime(now).endsWith(` (${new Intl.DateTimeFormat().resolvedOptions().timeZone})`), localTime(now));
+  const zoneOf = (timeZone?: string) => new Intl.DateTimeFormat('en', { timeZone }).resolvedOptions().timeZone;
+  const shown = /\((.+)\)$/.exec(localTime(now))?.[1];
+  assert.equal(zoneOf(shown ?? 'none'), zoneOf()); // some zones have two names
 });
