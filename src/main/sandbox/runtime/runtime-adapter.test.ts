@@ -55,11 +55,13 @@ async function run(
     env: { ...buildSafeChildEnv(), ...wrapped.env },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
-  let output = '';
-  for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', (text) => (output += text));
+  const texts = ['', '']; // two pipes: nobody knows whose text comes first
+  for (const [index, stream] of [child.stdout, child.stderr].entries()) {
+    stream.setEncoding('utf8').on('data', (text) => (texts[index] += text));
+  }
   const code = await new Promise((resolve) => child.once('close', resolve));
   wrapped.finish();
-  return { code, output, notices: wrapped.notices };
+  return { code, output: texts.join(''), notices: wrapped.notices };
 }
 
 test(
@@ -76,11 +78,11 @@ test(
     echo no > sub/.git/config
     echo "$QOR_SCRIPT" "$(id -u)" it\\'s fine; exit 3`);
     assert.equal(code, 3);
-    assert.match(output, /^mine\n/);
+    assert.match(output, /^mine$/m);
     assert.equal(output.match(/Read-only file system/g)?.length, 3);
     assert.match(output, /no repository/);
     assert.doesNotMatch(output, /top secret/);
-    assert.match(output, / \d+ it's fine\n$/);
+    assert.match(output, / \d+ it's fine$/m);
     assert.deepEqual(readdirSync(at('project')).toSorted(), ['made', 'sub']);
     assert.ok(!existsSync(at('elsewhere/made')));
   },
@@ -90,7 +92,7 @@ test('the first project lies among what is closed, and can be worked in', { skip
   const cwd = at('app/workspace/first');
   const { output } = await run('echo a > made; echo b > .git/hooks/pre-commit; ls ../../secrets; cat made', { cwd });
   assert.match(output, /hooks\/pre-commit: Read-only file system/);
-  assert.match(output, /\na\n$/);
+  assert.match(output, /^a$/m);
 });
 
 test('two commands at once each hold what must not be made', { skip: !isLinux }, async () => {
@@ -107,8 +109,8 @@ test('the only way to the network asks first', { skip: !isLinux }, async () => {
   const { output } = await run(
     'curl -sS http://a.test/; curl -sS --noproxy "*" -m 2 http://127.0.0.1:' + proxy.port + '/ || echo closed',
   );
-  assert.match(output, /^not here\n/);
-  assert.match(output, /closed\n$/);
+  assert.match(output, /^not here$/m);
+  assert.match(output, /closed$/m);
   assert.deepEqual(asked, ['token-of-this-command a.test']);
 });
 
