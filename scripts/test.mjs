@@ -35,8 +35,8 @@ const isViewTest = (file) => !isBrowserTest(file) && /\.test\.tsx?$/.test(file) 
 const isUnitTest = (file) => !isBrowserTest(file) && file.endsWith('.test.ts') && !file.startsWith(pageFolder);
 const pageFolder = join('src', 'ui');
 
-function run(program, args) {
-  return spawnSync(program, args, { cwd: root, stdio: 'inherit' }).status === 0;
+function run(program, args, options = {}) {
+  return spawnSync(program, args, { cwd: root, stdio: 'inherit', ...options }).status === 0;
 }
 
 /** The test files of a kind, all of them or those below the paths that were asked for. */
@@ -49,9 +49,9 @@ function testFiles(isWanted) {
 
 function runTests(options, files) {
   if (files.length === 0) return true;
-  // a test that waits for ever is a failure with a name, not a run that never ends
-  const limits = ['--test-timeout=120000', '--test-force-exit'];
-  return run('node', [...options, '--test', ...limits, '--test-reporter=./test/reporter.mjs', ...files]);
+  // a test that waits for ever is a failure with a name, and what it leaves open ends with the step
+  const reported = ['--test', '--test-timeout=120000', '--test-reporter=./test/reporter.mjs'];
+  return run('node', [...options, ...reported, ...files], { timeout: 15 * 60_000 });
 }
 
 const wanted = process.argv.slice(2);
