@@ -33,7 +33,8 @@ test('a thousand conversations are reached by key and by wheel, though few of th
   await page.close();
 });
 
-test('another project is shown in less than 8 ms of script', async () => {
+// Usually 5 to 8 ms. Drawing every row, or a second time, costs ten times that, also on a slow machine.
+test('another project is shown without drawing all that it holds', async () => {
   const page = await openPage(browser, { width: 1200, height: 800 });
   await rowOf(page, 0).waitFor();
   const devtools = await page.context().newCDPSession(page);
@@ -57,6 +58,6 @@ test('another project is shown in less than 8 ms of script', async () => {
     await rowOf(page, round % 2 ? 0 : 1).waitFor();
   }
   const median = times.toSorted((a, b) => a - b)[15]!;
-  assert.ok(median < 8, `it took ${median.toFixed(1)} ms`);
+  assert.ok(median < 40, `it took ${median.toFixed(1)} ms`);
   await page.close();
 });
