@@ -69,5 +69,6 @@ export function startPermissions(context: BootstrapContext): PermissionServices 
 
 function unreadableSettings(): string | undefined {
   const { fault } = readPermissionSettings();
-  return fault?.kind === 'file-unreadable' ? `The permission settings cannot be read: ${fault.detail}` : undefined;
+  if (!fault || fault.kind === 'reviewer-mode-invalid') return undefined; // the reviewer refuses by itself
+  return `Permission settings are unreadable (${fault.kind}: ${fault.filePath}).`;
 }

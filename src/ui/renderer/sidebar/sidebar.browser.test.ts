@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { buildTestPage } from '../../../../test/pages/built-page.ts';
+import { switchProjects } from '../../../../test/pages/switch-projects.ts';
 import { findBrowser } from '../../../desktop/find-browser.ts';
 
 let browser: Browser;
@@ -33,31 +34,11 @@ test('a thousand conversations are reached by key and by wheel, though few of th
   await page.close();
 });
 
-// Usually 5 to 8 ms. Drawing every row, or a second time, costs ten times that, also on a slow machine.
+// The budget is 8 ms, and `npm run bench -- sidebar` measures it on a quiet machine. Here only what draws every row, or
+// draws twice, fails: it costs many times that on any machine.
 test('another project is shown without drawing all that it holds', async () => {
   const page = await openPage(browser, { width: 1200, height: 800 });
-  await rowOf(page, 0).waitFor();
-  const devtools = await page.context().newCDPSession(page);
-  // The time of the thread, not of the clock: other programs run on this machine.
-  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
-  const scriptMs = async () => {
-    const { metrics } = await devtools.send('Performance.getMetrics');
-    return 1000 * metrics.find(({ name }) => name === 'ScriptDuration')!.value;
-  };
-  const times: number[] = [];
-  for (let round = 0; round < 30; round += 1) {
-    const start = await scriptMs();
-    await page.evaluate(
-      (root) => {
-        (globalThis as any).services.projectCommands.selectRoot(root);
-        return new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
-      },
-      ['/work/web', '/work/atlas'][round % 2],
-    );
-    times.push((await scriptMs()) - start);
-    await rowOf(page, round % 2 ? 0 : 1).waitFor();
-  }
-  const median = times.toSorted((a, b) => a - b)[15]!;
+  const median = await switchProjects(page);
   assert.ok(median < 40, `it took ${median.toFixed(1)} ms`);
   await page.close();
 });
