@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -50,4 +50,12 @@ test('another process is kept out', async () => {
   child.stdin.end();
   await once(child, 'exit');
   assert.equal(await withFileLock(path, () => 'entered', { retries: 0 }), 'entered');
+});
+
+test('the lock of a killed process is waited for until it no longer counts', async () => {
+  const path = join(root, 'd');
+  mkdirSync(`${path}.lock`);
+  const silentSince = Date.now() / 1000 - 8;
+  utimesSync(`${path}.lock`, silentSince, silentSince);
+  assert.equal(await withFileLock(path, () => 'entered'), 'entered');
 });

@@ -8,6 +8,7 @@ import { OWNER_ONLY_FILE, OWNER_ONLY_FOLDER } from './atomic-write.ts';
 export interface FileLockOptions {
   /** A holder that was silent for this long may lose the lock to the next one. */
   stale?: number;
+  /** The default outlasts `stale`: a host that was killed leaves its lock behind, and the next one must get it. */
   retries?: number;
 }
 
@@ -40,7 +41,7 @@ export function withFileLock<T>(
 async function runLocked<T>(
   target: string,
   callback: () => T | Promise<T>,
-  { stale = 10_000, retries = 5 }: FileLockOptions,
+  { stale = 10_000, retries = 30 }: FileLockOptions,
 ): Promise<T> {
   await mkdir(dirname(target), { recursive: true, mode: OWNER_ONLY_FOLDER });
   const release = await acquire(target, stale, retries);

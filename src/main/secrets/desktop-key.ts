@@ -52,11 +52,9 @@ export async function openDesktopSecretEncryption({
     await mkdir(folder, { recursive: true, mode: OWNER_ONLY_FOLDER });
     const keyFile = join(folder, SECRET_KEY_FILE_NAME);
     if (existsSync(keyFile)) return fromFile(keyFile);
-    // Two first starts at once must end with one key.
-    return await withFileLock(join(folder, 'secret-key.lock-anchor'), () => openOrCreate(folder, keyFile, keyring), {
-      stale: 90_000,
-      retries: 20,
-    });
+    // Two first starts at once must end with one key, also when the first waits for the password of the keyring.
+    const openKey = () => openOrCreate(folder, keyFile, keyring);
+    return await withFileLock(join(folder, 'secret-key.lock-anchor'), openKey, { retries: 150 });
   } catch (error) {
     log.error({ error }, 'The key for secrets could not be opened: none can be read or stored until a restart');
     return { encryption: createKeyEncryption(undefined), protection: 'unavailable' };

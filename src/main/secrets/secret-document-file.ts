@@ -43,8 +43,7 @@ export const defaultRuntime: SecretDocumentRuntime = {
   guard: withOwnerMutation,
   repairMode,
   writeAtomic: (path, text) => void writeUtf8FileAtomicSync(path, text, OWNER_ONLY_FILE),
-  // A host that was killed leaves its lock behind: the next one waits until it counts as stale.
-  lock: (anchor, action) => withFileLock(anchor, action, { stale: 10_000, retries: 30 }),
+  lock: withFileLock,
   warn: (warning) => log.warn(warning, WARNINGS[warning.reason]),
 };
 
