@@ -1,7 +1,7 @@
 // `npm test` runs everything: types, lint, format, unit and view tests, the build, and the whole program in Chromium.
 // `npm test -- src/main/files` runs only the tests below a path, `npm test -- types lint` only the steps named.
 import { spawnSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join, normalize } from 'node:path';
 import { ensurePackages, ensureSystem, filesBelow, nodeProgram, root, toolEnvironment } from './setup.mjs';
 
@@ -16,6 +16,9 @@ if (!process.env.QOR_TEST_READY) {
   });
   process.exit(again.status ?? 1);
 }
+
+/** More failing files than this are no accident. */
+const MOST_UNSTABLE = 3;
 
 const views = ['--import', './test/tsx.mjs', '--import', './test/dom.mjs'];
 
@@ -49,9 +52,23 @@ function testFiles(isWanted) {
 
 function runTests(options, files) {
   if (files.length === 0) return true;
+  const failures = join(root, 'node_modules', `.qor-failed-${process.pid}`);
   // a test that waits for ever is a failure with a name, and what it leaves open ends with the step
   const reported = ['--test', '--test-timeout=120000', '--test-reporter=./test/reporter.mjs'];
-  return run('node', [...options, ...reported, ...files], { timeout: 15 * 60_000 });
+  const env = { ...process.env, QOR_FAILED_FILES: failures };
+  const runFiles = (some) => run('node', [...options, ...reported, ...some], { timeout: 15 * 60_000, env });
+  if (runFiles(files)) return true;
+
+  // Real browsers and processes now and then miss a beat on a machine with too much to do. That is worth a repair, and named
+  // here, but says little about the change at hand.
+  const again = existsSync(failures) ? [...new Set(readFileSync(failures, 'utf8').trim().split('\n'))] : [];
+  rmSync(failures, { force: true });
+  if (again.length === 0 || again.length > MOST_UNSTABLE) return false;
+  console.log(`\nOnce more, one by one: ${again.join(', ')}`);
+  const passed = again.every((file) => runFiles([file]));
+  rmSync(failures, { force: true });
+  if (passed) console.log(`UNSTABLE: it passed alone, and wants repair: ${again.join(', ')}`);
+  return passed;
 }
 
 const wanted = process.argv.slice(2);

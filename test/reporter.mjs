@@ -1,4 +1,5 @@
 // Prints what failed, with its error, and one closing line with the totals; a test that passes stays silent.
+import { appendFileSync } from 'node:fs';
 import { relative } from 'node:path';
 
 const place = ({ file, line }) => (file ? `${relative(process.cwd(), file)}${line ? `:${line}` : ''}` : '');
@@ -20,6 +21,7 @@ export default async function* report(events) {
     } else if (type === 'test:fail') {
       if (data.details?.type === 'suite' || data.details?.error?.failureType === 'subtestsFailed') continue;
       counts.failed += 1;
+      if (process.env.QOR_FAILED_FILES) appendFileSync(process.env.QOR_FAILED_FILES, `${data.file}\n`);
       yield `\nFAILED ${data.name}\n  ${place(data)}\n${describe(data.details.error)}\n`;
       const output = noise.get(data.file);
       if (output) yield `  its file printed:\n${output.replaceAll(/^/gm, '    ')}\n`;

@@ -41,12 +41,17 @@ export async function inPage(window: AppWindow, expression: string): Promise<any
   return result.value;
 }
 
-/** Waits for a menu or dialog that the shell draws over the page. */
+/** Waits for the next menu or dialog that the shell draws over the page. */
 export const overlayShown = (window: AppWindow): Promise<unknown> =>
   inPage(
     window,
     `new Promise((shown) => {
-      const look = () => requestAnimationFrame(() => (document.querySelector(':popover-open') ? shown(0) : look()));
+      const look = () => {
+        const overlay = document.querySelector(':popover-open:not([data-seen])');
+        if (!overlay) return requestAnimationFrame(look);
+        overlay.dataset.seen = '';
+        shown(0);
+      };
       look();
     })`,
   );

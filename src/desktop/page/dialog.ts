@@ -29,9 +29,12 @@ export function choosePath(
   const rows = element('div', { className: 'list', role: 'listbox' });
   const failure = element('p', { className: 'quiet', role: 'status' });
   let current: FolderListing | undefined;
+  let opened = Promise.resolve();
 
-  const open = async (folder: string): Promise<void> => {
-    const listing = await list(folder);
+  const open = (folder: string): void => {
+    opened = opened.then(async () => show(await list(folder)));
+  };
+  const show = (listing: FolderListing): void => {
     failure.textContent = listing.error ?? '';
     if (listing.error !== undefined) return; // it stays where it is
     current = listing;
@@ -59,27 +62,28 @@ export function choosePath(
       else chosen.delete(path);
       row.ariaSelected = String(isChosen);
     });
-    row.addEventListener('dblclick', () => isFolder && void open(path));
+    row.addEventListener('dblclick', () => isFolder && open(path));
     return row;
   };
 
-  const answer = (): string[] => {
+  const answer = async (): Promise<string[]> => {
+    await opened; // whoever is quicker than the disk means the folder that is about to show
     if (!current) return [];
     if (name) return name.value.trim() ? [current.join + name.value.trim()] : [];
     return chosen.size ? [...chosen] : [current.path]; // nothing marked means the folder that is open
   };
 
-  void open(question.startIn);
+  open(question.startIn);
   where.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter') return;
     event.preventDefault();
-    void open(where.value);
+    open(where.value);
   });
   return showDialog<string[]>(
     'wide',
     (finish) => {
       const up = element('button', { className: 'tool', type: 'button', ariaLabel: texts.up }, '↑');
-      up.addEventListener('click', () => current && void open(current.parent));
+      up.addEventListener('click', () => current && open(current.parent));
       const bar = element('div', {}, up, where);
       bar.style.cssText = 'display: flex; gap: 0.5rem';
       return [
@@ -89,8 +93,8 @@ export function choosePath(
         rows,
         failure,
         name,
-        buttonRow([texts.cancel, texts.choose], 1, (button) => {
-          const paths = button === 1 ? answer() : [];
+        buttonRow([texts.cancel, texts.choose], 1, async (button) => {
+          const paths = button === 1 ? await answer() : [];
           if (button === 0 || paths.length) finish(paths);
         }),
       ];

@@ -64,6 +64,7 @@ export function openOverlay(): Overlay {
   return {
     root,
     close() {
+      if (!host.isConnected) return;
       host.remove();
       if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
     },
