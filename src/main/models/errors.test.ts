@@ -21,6 +21,8 @@ for (const [raw, category] of [
   ['404 model: claude-x', 'model'],
   ['connect ECONNREFUSED 127.0.0.1:9', 'network'],
   ['The stream ran into a timeout', 'network'],
+  ['Cannot connect to API: read ECONNRESET', 'network'],
+  ['target host did not resolve: nas.local', 'network'],
   ['cannot read httpMessage of 140153 things', 'unknown'],
 ] as const) {
   test(`"${raw}" means ${category}`, () => assert.equal(classifyProviderError(raw).category, category));

@@ -70,7 +70,9 @@ export function withProviderErrorClassification(
 }
 
 export function providerErrorMessage(failure: unknown): string {
-  return text(nestedError(failure)?.message) ?? generalMessage(failure);
+  const { responseBody, statusCode } = isRecord(failure) ? failure : {};
+  const said = text(nestedError(failure)?.message) ?? text(bodyError(responseBody)?.message) ?? generalMessage(failure);
+  return said === '' && typeof statusCode === 'number' ? `HTTP ${statusCode}` : said;
 }
 
 function nestedError(failure: unknown): Fields | undefined {
@@ -84,7 +86,9 @@ function bodyError(responseBody: unknown): Fields | undefined {
   try {
     const body: unknown = JSON.parse(responseBody as string);
     if (!isRecord(body)) return undefined;
-    return isRecord(body.error) ? body.error : body;
+    if (isRecord(body.error)) return body.error;
+    // Servers that people run themselves often leave out the record that the vendors put around their words.
+    return { ...body, message: text(body.message) ?? text(body.error) ?? text(body.detail) };
   } catch {
     return undefined; // an HTML page of a proxy, most of the time
   }
@@ -184,7 +188,10 @@ const CATEGORY_SIGNS: [ProviderErrorCategory, RegExp][] = [
   ],
   ['context-length', /context_length|too many tokens|\b413\b|context window/],
   ['model', /model_not_found|\b404\b|invalid_model/],
-  ['network', /fetch|econnrefused|enotfound|timeout/],
+  [
+    'network',
+    /fetch|econnrefused|enotfound|timeout|econnreset|etimedout|eai_again|unreach|did not resolve|other side closed|socket (?:hang up|disconnected)/,
+  ],
 ];
 
 export function classifyProviderError(raw: string, secrets: readonly string[] = []): ProviderErrorClassification {

@@ -149,6 +149,13 @@ for (const [name, answer, options, error] of [
   });
 }
 
+test('a failure does not repeat the key', async (t) => {
+  const { baseUrl } = await serve(t, () => ({}));
+  const settings = { ...own(baseUrl), getSecret: async () => 'sk-one\ntwo' };
+  const result = await listLlmModelsFromSettings(settings, { vendor: 'openai-compatible' });
+  assert.ok(!result.ok && !/sk-one|two/.test(result.message), JSON.stringify(result));
+});
+
 test('a route is asked once, however many need its list', async (t) => {
   const { baseUrl, requests } = await serve(t, () => ({ data: ['m'] }));
   const settingsService = own(baseUrl);

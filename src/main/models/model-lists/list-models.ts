@@ -5,6 +5,7 @@ import type { InstalledProviderPreset } from '../../../shared/models/provider-pr
 import type { LLMVendor } from '../../../shared/models/vendors.ts';
 import { TOOL_TIMEOUT_POLICY } from '../../../shared/tool-timeout-policy.ts';
 import { FetchTargetError, type FetchFunction } from '../../permissions/network/safe-fetch.ts';
+import { sanitizeMessage } from '../errors.ts';
 import { buildProviderFetch, guardedFetch } from '../fetch.ts';
 import { modelListPayloadIsComplete, parseStandardModelListEntries } from './list-entries.ts';
 import { modelListProtocol } from './list-protocol.ts';
@@ -62,14 +63,16 @@ export async function listLlmModelsFromSettings(
   options: ModelListOptions = {},
 ): Promise<ModelListing | ModelListFailure> {
   let endpoint: string | undefined;
+  let key: string | undefined;
   try {
     const { installedProviderPresets } = settingsService.get('marketplace');
     const source = modelListSource(request, settingsService.get('llm'), installedProviderPresets);
     endpoint = source.endpoint;
-    const key = source.secretKey && (await settingsService.getSecret(source.secretKey));
+    key = source.secretKey && (await settingsService.getSecret(source.secretKey));
     return await list(source, key, options);
   } catch (error) {
-    return failureOf(error, endpoint);
+    const failure = failureOf(error, endpoint);
+    return { ...failure, message: sanitizeMessage(failure.message, key ? [key] : []) };
   }
 }
 

@@ -156,7 +156,9 @@ function rawTextOf(error: unknown): string {
   if (typeof error === 'string') return error;
   if (error instanceof Error) {
     const call = error as Error & { statusCode?: number; responseBody?: unknown };
-    return 'responseBody' in call || 'statusCode' in call ? `${call.statusCode ?? ''} ${call.message}` : call.message;
+    return 'responseBody' in call || 'statusCode' in call
+      ? `${call.statusCode ?? ''} ${providerErrorMessage(call)}`
+      : call.message;
   }
   try {
     return JSON.stringify(error) ?? String(error);

@@ -153,6 +153,17 @@ for (const [name, reply, classification] of [
   });
 }
 
+test('what a server says of a refusal counts, in whichever shape it says it', async () => {
+  const words = "This model's maximum context length is 4096 tokens.";
+  for (const body of [{ object: 'error', message: words }, { error: words }, { detail: words }]) {
+    const fetch: FetchFunction = async () => Response.json(body, { status: 400, statusText: 'Bad Request' });
+    const { error, classification } = errorOf(await stream({ text: '' }, {}, { fetch }));
+    assert.deepEqual([error, classification], [words, 'context-length']);
+  }
+  const silent: FetchFunction = async () => new Response('', { status: 502 });
+  assert.equal(errorOf(await stream({ text: '' }, {}, { fetch: silent })).error, 'HTTP 502');
+});
+
 test('arguments that are no object are handed on as such, and the call is not lost', async () => {
   for (const [args, reason] of [
     ['{', 'unparsable-json'],
