@@ -35,3 +35,12 @@ for (const [wire, vendor, extras] of [
     assert.match(await ask(), /The tool answered:[^]*README\.md/);
   });
 }
+
+test('trouble can be ordered again right after trouble', async () => {
+  await using server = await startModelServer({ script: trialReply });
+  const provider = new UnifiedSdkProvider('ollama', '', server.baseUrl('openai-chat'));
+  const messages: ChatMessage[] = [{ role: 'user', content: 'fail 500\n\nfail 404' }];
+  for await (const event of provider.streamTurn({ systemPrompt: '', model: 'trial', messages })) {
+    assert.equal(event.type === 'error' && event.providerError?.statusCode, 404);
+  }
+});

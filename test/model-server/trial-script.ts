@@ -19,18 +19,20 @@ export function trialReply({ body, model }: ModelServerRequest): Reply {
   const toolResult = lastToolResult(body);
   if (toolResult !== undefined) return answer(`The tool answered:\n\n\`\`\`\n${toolResult.slice(0, 2_000)}\n\`\`\`\n`);
 
-  const call = /^call\s+([\w.-]+)\s*(\{.*)?$/is.exec(said);
+  // A message that got no answer is sent again in front of the next one.
+  const order = said.split(/\n\s*\n/).at(-1)!;
+  const call = /^call\s+([\w.-]+)\s*(\{.*)?$/is.exec(order);
   if (call) return { ...answer(`I call \`${call[1]}\`.`), toolCalls: [{ name: call[1]!, arguments: call[2] ?? '{}' }] };
-  const status = /^fail\s+(\d{3})$/i.exec(said)?.[1];
+  const status = /^fail\s+(\d{3})$/i.exec(order)?.[1];
   if (status) return { status: Number(status), message: `You asked for status ${status}.` };
-  switch (said.toLowerCase()) {
+  switch (order.toLowerCase()) {
     case 'rate limit':
       return rateLimited(2);
     case 'too long':
       return contextTooLong;
     case 'cut':
     case 'silence':
-      return { ...answer(essay(model, said)), ending: said.toLowerCase() as 'cut' | 'silence' };
+      return { ...answer(essay(model, said)), ending: order.toLowerCase() as 'cut' | 'silence' };
     case 'long':
       return answer(Array.from({ length: 8 }, () => essay(model, said)).join('\n\n'));
     default:
