@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { createInterface } from 'node:readline';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import { inPage, testShell } from './test-shell.ts';
@@ -55,9 +55,10 @@ test('no browser process outlives a main process that was killed, at whatever mo
       const main = spawn(process.execPath, ['--input-type=module', '-e', program, home], {
         stdio: ['ignore', 'pipe', 'inherit'],
       });
-      await once(main.stdout, 'data');
+      const said = createInterface({ input: main.stdout })[Symbol.asyncIterator]();
+      await said.next();
       assert.ok(running(home).length > 1);
-      if (moment === 'open') await once(main.stdout, 'data');
+      if (moment === 'open') await said.next();
       else await delay(Number(moment));
       main.kill('SIGKILL');
       while (running(home).length > 0) await delay(100);

@@ -70,7 +70,9 @@ test('a window asks before it closes, catches its keys, and opens nothing foreig
   }
   assert.equal(asked, 1);
   // The desktop's own way of closing leaves the decision to the page, which a key has touched by now.
+  const askedAgain = new Promise<void>((resolve) => window.on('close', () => resolve()));
   await (window.contents as Contents).session.send('Page.close');
+  await askedAgain;
   await inPage(window, '0');
   assert.deepEqual([asked, window.destroyed], [2, false]);
   holds = false;
