@@ -43,6 +43,8 @@ export interface ChatGroupEntry {
   readonly unsubscribeStream: () => void;
   /** Where the user last did something in this chat; cards of its session appear there. */
   host: WindowContents | undefined;
+  /** Returns the message that waits for the running turn to end to whoever sent it. */
+  giveBackWaiting: (() => void) | undefined;
 }
 
 const MAX_GROUP_ID_CHARS = 128;
@@ -84,6 +86,7 @@ export class ChatGroupRegistry {
     if (!entry) return;
     this.#entries.delete(key);
     entry.unsubscribeStream();
+    entry.giveBackWaiting?.();
     entry.surfaceRuntime.activity.abortActiveTurn(new Error('chat group released'));
     await this.#context.releaseChatGroupLoop?.(key);
   }
@@ -124,6 +127,7 @@ export class ChatGroupRegistry {
       turns: new StreamTurnHelpers({ deps, activity, buildGroupSink }),
       runningTurn: new RunningTurnRecorder(),
       host: owner,
+      giveBackWaiting: undefined,
       unsubscribeStream: () => releases.splice(0).forEach((release) => release()),
     };
     releases.push(
@@ -204,8 +208,11 @@ export class ChatGroupRegistry {
   }
 }
 
-/** Stops a turn or a change of history, and waits until it has saved what it saves. */
-export async function stopWork({ loop, surfaceRuntime: { activity } }: ChatGroupEntry, reason: Error): Promise<void> {
+/** Stops a turn or a change of history with what was to follow it, and waits until it has saved what it saves. */
+export async function stopWork(entry: ChatGroupEntry, reason: Error): Promise<void> {
+  const { loop, surfaceRuntime } = entry;
+  const { activity } = surfaceRuntime;
+  entry.giveBackWaiting?.();
   activity.abortActiveTurn(reason);
   loop.abortCurrentTurn(reason);
   await Promise.allSettled([activity.activeTurn(), activity.activeMutation()]);

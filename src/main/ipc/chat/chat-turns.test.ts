@@ -43,6 +43,26 @@ test('a busy chat refuses a message, unless the user stops the turn for it', asy
   assert.ok(order.indexOf('done') < order.indexOf('Do this'), 'the stopped turn ends before the new one begins');
 });
 
+test('a stop, or a newer message, also holds for the message that still waits for the turn before it', async (t) => {
+  const { ask, window, server } = await startChatDomain(t, [silence, { text: 'Only this.' }, silence]);
+  const sendNow = (input: string) => ask(chat.send, typed(input, { interrupt: true }), 'main');
+  const first = sendNow('Long work');
+  await window.frame(({ type }) => type === 'text_delta');
+  const [second, third] = [sendNow('Do this'), sendNow('Rather this')];
+  assert.equal((await second).stopReason, 'interrupted');
+  assert.equal((await third).text, 'Only this.');
+  assert.equal((await first).stopReason, 'interrupted');
+
+  const again = sendNow('Work on');
+  await window.frame(({ type, text }) => type === 'user_message' && text === 'Work on');
+  const waiting = sendNow('And this');
+  await ask(chat.abort, 'main');
+  assert.equal((await waiting).stopReason, 'interrupted');
+  await again;
+  const sent = JSON.stringify(server.requests.map(({ body }) => body));
+  assert.doesNotMatch(sent, /Do this|And this/);
+});
+
 test('panes talk apart, a closed pane makes room, and so does a closed window', async (t) => {
   const { ask, askFrom, openWindow, window, services } = await startChatDomain(t, { text: 'Yes.' });
   const second = openWindow();

@@ -69,13 +69,16 @@ async function sendMessage(entry: ChatGroupEntry, request: unknown): Promise<Sen
   }
 }
 
-/** Takes the chat in the moment in which it is free, before anything else can. */
+/** Takes the chat in the moment in which it is free, before anything else can. A stop until then is meant for it too. */
 function sendAfterRunningTurn(entry: ChatGroupEntry, request: unknown): Promise<SendAnswer> {
+  void stopWork(entry, new Error('the user sent another message'));
   return new Promise((resolve) => {
-    const stopWaiting = entry.surfaceRuntime.activity.onTurnSettled(() => {
+    const answer = (answered: SendAnswer | Promise<SendAnswer>) => {
       stopWaiting();
-      resolve(sendMessage(entry, request));
-    });
-    void stopWork(entry, new Error('the user sent another message'));
+      entry.giveBackWaiting = undefined;
+      resolve(answered);
+    };
+    const stopWaiting = entry.surfaceRuntime.activity.onTurnSettled(() => answer(sendMessage(entry, request)));
+    entry.giveBackWaiting = () => answer({ ok: true, stopReason: 'interrupted' });
   });
 }
