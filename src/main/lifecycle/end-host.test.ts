@@ -7,7 +7,7 @@ import { test } from 'node:test';
 import { isProcessGroupAlive } from '../managed-children/process-groups.ts';
 
 // Each case is a real host with a child that ignores signals and a shell that left a server behind. However it ends,
-// nothing of them may remain, the outcome is the true one, and the process ends by itself.
+// nothing of them may remain, the outcome and the exit code are the true ones, and the process ends by itself.
 const started = ['second stage', 'ready'];
 const ended = ['audit log closed', 'container released', 'cleaned up'];
 const withoutServices = ['container released', 'cleaned up'];
@@ -15,11 +15,11 @@ const withoutServices = ['container released', 'cleaned up'];
 for (const [name, outcome, events, exitCode = 0] of [
   ['orderly', 'completed', [...started, ...ended]],
   ['a signal', 'completed', [...started, ...ended]],
-  ['a step hangs', 'timed-out', [...started, ...ended]],
-  ['a service hangs', 'timed-out', [...started, ...withoutServices]],
-  ['a step throws', 'failed', [...started, ...ended]],
+  ['a step hangs', 'timed-out', [...started, ...ended], 1],
+  ['a service hangs', 'timed-out', [...started, ...withoutServices], 1],
+  ['a step throws', 'failed', [...started, ...ended], 1],
   ['a document never closes', 'completed', [...started, 'beforeShutdown', ...ended]],
-  ['the host does not close', 'timed-out', [...started, ...ended]],
+  ['the host does not close', 'timed-out', [...started, ...ended], 1],
   ['the boot fails', 'completed', ['boot failed', ...withoutServices], 1],
   ['quit during the boot', 'completed', ['boot failed', ...withoutServices], 1],
 ] as const) {

@@ -70,7 +70,7 @@ async function shutDown(request: ShutdownRequest, running: RunningServices): Pro
     const { error } = result;
     log.error({ err: error, killedChildCount }, '%s: shutdown cleanup failed: %s', reason, errorMessageOf(error));
   }
-  finishShutdown();
+  finishShutdown(result.status);
   markGracefulShutdown('ended');
   if (result.status === 'timed-out' && exitOnTimeout) {
     if (!host) throw new Error('shutdown-host-unavailable');

@@ -65,6 +65,6 @@ export async function cleanupIncompleteBootstrap(
     const err = result.status === 'failed' ? result.error : undefined;
     log.error({ status: result.status, err }, 'incomplete host bootstrap cleanup did not complete');
   }
-  finishShutdown();
+  finishShutdown(result.status);
   return result.status;
 }

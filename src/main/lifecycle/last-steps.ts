@@ -2,7 +2,7 @@ import { errorMessageOf } from '../../shared/error-message.ts';
 import { createLogger } from '../logging/logger.ts';
 import { forceKillManagedChildren, releaseProcessGroupReaper } from '../managed-children/managed-children.ts';
 import type { HostServices } from '../composition/host-services.ts';
-import { runWithCleanupTimeout } from './bounded.ts';
+import { type CleanupResult, runWithCleanupTimeout } from './bounded.ts';
 import { runShutdownCleanups, shutdownSteps } from './shutdown-state.ts';
 
 // What follows when a shutdown could not end in order, and what ends every shutdown. Nothing here may throw or wait
@@ -52,7 +52,9 @@ export async function endByForce(
   return killedCount;
 }
 
-export function finishShutdown(): void {
+export function finishShutdown(status: CleanupResult['status']): void {
   releaseProcessGroupReaper();
   runShutdownCleanups();
+  // Something may not have been written: whoever started the program learns of it.
+  if (status !== 'completed') process.exitCode ||= 1;
 }
