@@ -8,6 +8,7 @@ import { MAIN_WINDOW_HEIGHT, MAIN_WINDOW_WIDTH } from '../shared/shell-geometry.
 import type { ApplicationServices } from './composition/application-services.ts';
 import { bootstrapApplication } from './composition/bootstrap.ts';
 import { configureHostResources } from './composition/host-resources.ts';
+import { systemLocale } from './composition/system-locale.ts';
 import { injectCorporateCa } from './corporate-ca/corporate-ca.ts';
 import { readEarlySettings } from './desktop-boot/early-settings.ts';
 import { prepareBeforeReady } from './desktop-boot/prepare-before-ready.ts';
@@ -219,7 +220,7 @@ start().catch(async (error: unknown) => {
   if (isShuttingDown()) return; // the user left during the start
   process.exitCode = 1; // also for who ends it instead of reading what is wrong
   const { tellStartFailure } = await import('./startup-launch/start-failure.ts');
-  const language = readEarlySettings().appearance?.language ?? Intl.DateTimeFormat().resolvedOptions().locale;
+  const language = readEarlySettings().appearance?.language ?? systemLocale();
   await tellStartFailure(error, { language, showError: showStartError }).catch(
     () => {}, // the user has closed the window instead of the message
   );

@@ -7,6 +7,7 @@ import type { DesktopShell } from '../../desktop/shell.ts';
 import type { AppWindow, PageContents, StoragePartition } from '../../desktop/types.ts';
 import { Emitter } from '../../shared/event.ts';
 import type { DesktopHostServices, HostServices } from '../composition/host-services.ts';
+import { systemLocale } from '../composition/system-locale.ts';
 import { shutDownBeforeQuit } from '../lifecycle/end-host.ts';
 import type { SecretEncryption } from '../secrets/secret-encryption.ts';
 import { closeAppWindowDocuments } from './close-documents.ts';
@@ -74,7 +75,7 @@ export function createDesktopHost(needs: DesktopHostNeeds): HostServices {
   return {
     userDataPath: shell.userDataPath,
     resourcePath: path.join(applicationRoot, 'resources'),
-    systemLocale: Intl.DateTimeFormat().resolvedOptions().locale || 'en',
+    systemLocale: systemLocale(),
     isPackaged,
     encryption,
     networkFetch: fetch,

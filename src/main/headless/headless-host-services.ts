@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import type { Dispatcher } from 'undici';
 import { CodedError } from '../../shared/coded-error.ts';
 import type { HostServices } from '../composition/host-services.ts';
+import { systemLocale } from '../composition/system-locale.ts';
 import { OWNER_ONLY_FOLDER } from '../files/atomic-write.ts';
 import { createNodeSecretEncryption } from '../secrets/external-key.ts';
 import { createSingleHopFetch } from './headless-fetch.ts';
@@ -26,7 +27,7 @@ export function createHeadlessHost(needs: HeadlessHostNeeds): HostServices {
     userDataPath,
     resourcePath,
     isPackaged,
-    systemLocale: navigator.language, // what Intl would answer, without loading it
+    systemLocale: systemLocale(),
     encryption,
     networkFetch: fetch,
     singleHopNetworkFetch: createSingleHopFetch(load),

@@ -1,9 +1,9 @@
 // A start of the home that is killed at its nth change of the disk, in the middle of a write where it is one.
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
-import { join } from 'node:path';
 
-let left = Number(process.argv[2]);
+const [, , killedAt, resourcePath] = process.argv as [string, string, string, string];
+let left = Number(killedAt);
 const die = (): void => void process.kill(process.pid, 'SIGKILL');
 
 const { writeFileSync, renameSync, linkSync, unlinkSync } = fs;
@@ -26,6 +26,6 @@ syncBuiltinESMExports();
 
 const { configureHostResources } = await import('../composition/host-resources.ts');
 const { runHomePreconditions } = await import('./home-preconditions.ts');
-configureHostResources({ resourcePath: join(import.meta.dirname, '../../../resources'), isPackaged: false });
+configureHostResources({ resourcePath, isPackaged: false });
 const { trust, diagnostics, upgradeMarkers } = await runHomePreconditions();
 process.stdout.write(JSON.stringify({ trust, diagnostics, upgradeMarkers }), () => process.exit());
