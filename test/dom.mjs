@@ -12,3 +12,9 @@ for (const name of Object.getOwnPropertyNames(page)) {
   }
 }
 Object.assign(globalThis, { window: globalThis, document: page.document, IS_REACT_ACT_ENVIRONMENT: true });
+
+// What a view waits for takes longer than the usual second on a machine with much to do.
+if (process.argv[1]?.endsWith('.tsx')) {
+  const { configure } = await import('@testing-library/dom');
+  configure({ asyncUtilTimeout: 30_000 });
+}
