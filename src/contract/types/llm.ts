@@ -8,7 +8,11 @@ declare module '../channel-map.ts' {
     /** Each window installs the catalogue of the main process before it draws anything. */
     [CHANNELS.llm.getModelCatalog]: {
       args: [];
-      answer: IpcResult<{ catalog: ModelCatalog; refreshPolicy?: 'off' }>;
+      answer: IpcResult<{
+        catalog: ModelCatalog;
+        /** Why no newer catalogue will come: it is forbidden, or none is published anywhere. */
+        refreshPolicy?: 'off' | 'no-source';
+      }>;
     };
   }
 }

@@ -1,7 +1,7 @@
 import { CHANNELS } from '../../../contract/channels.ts';
 import { activeModelCatalog } from '../../../shared/models/catalog.ts';
 import { createLogger } from '../../logging/logger.ts';
-import { readDeploymentPolicy } from '../../models/catalog/refresh-policy.ts';
+import { MODEL_CATALOG_URL, readDeploymentPolicy } from '../../models/catalog/refresh-policy.ts';
 import type { Ipc } from '../handle.ts';
 
 const log = createLogger('model-catalog');
@@ -9,11 +9,12 @@ const log = createLogger('model-catalog');
 export function registerLlmIpc({ handle }: Pick<Ipc, 'handle'>): void {
   handle(CHANNELS.llm.getModelCatalog, {}, async () => {
     try {
-      const { modelCatalogRefresh } = await readDeploymentPolicy();
+      const { modelCatalogRefresh: forbidden } = await readDeploymentPolicy();
+      const refreshPolicy = MODEL_CATALOG_URL === '' ? 'no-source' : forbidden;
       return {
         ok: true,
         catalog: activeModelCatalog(),
-        ...(modelCatalogRefresh && { refreshPolicy: modelCatalogRefresh }),
+        ...(refreshPolicy && { refreshPolicy }),
       };
     } catch (error) {
       log.error({ err: error }, 'the model catalog cannot be given to a window');

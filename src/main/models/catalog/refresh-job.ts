@@ -4,12 +4,9 @@ import { createLogger } from '../../logging/logger.ts';
 import type { FetchFunction, HostResolver } from '../../permissions/network/safe-fetch.ts';
 import { modelCatalogFolder } from './catalog-cache.ts';
 import { checkModelCatalogRefresh } from './refresh-check.ts';
-import { readDeploymentPolicy, resolveCatalogRefreshDecision } from './refresh-policy.ts';
+import { MODEL_CATALOG_URL, readDeploymentPolicy, resolveCatalogRefreshDecision } from './refresh-policy.ts';
 
 // Looks for newer model data while Qor runs.
-
-/** Where model data is published. Empty: nowhere yet, and nothing is asked. */
-const MODEL_CATALOG_URL = '';
 
 const CHECK_PERIOD_MS = 6 * 60 * 60 * 1000;
 

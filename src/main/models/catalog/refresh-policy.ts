@@ -6,6 +6,9 @@ import { qorHome } from '../../home/qor-home.ts';
 
 // Whoever deploys Qor can forbid the download of model data, whatever its user has set.
 
+/** Where model data is published. Empty: nowhere yet, and nothing is asked. */
+export const MODEL_CATALOG_URL: string = '';
+
 export interface DeploymentPolicy {
   modelCatalogRefresh?: 'off';
 }

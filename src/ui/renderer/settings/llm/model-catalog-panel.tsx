@@ -13,6 +13,7 @@ interface CatalogFacts {
   fetchedAt: string;
   sha256: string;
   policyOff: boolean;
+  hasSource: boolean;
 }
 
 /** Which facts about models are in force, and whether newer ones may be fetched. */
@@ -33,7 +34,12 @@ export function ModelCatalogPanel() {
         if (!wanted) return;
         if (!answer.ok) return setCatalog('failed');
         const { provenance, sha256 } = answer.catalog;
-        setCatalog({ fetchedAt: provenance.fetchedAt, sha256, policyOff: answer.refreshPolicy === 'off' });
+        setCatalog({
+          fetchedAt: provenance.fetchedAt,
+          sha256,
+          policyOff: answer.refreshPolicy === 'off',
+          hasSource: answer.refreshPolicy !== 'no-source',
+        });
       },
       () => wanted && setCatalog('failed'),
     );
@@ -56,14 +62,16 @@ export function ModelCatalogPanel() {
   };
   return (
     <div className="flex flex-col gap-1">
-      <SettingRow label={t('llmTab.modelCatalogRefresh')} htmlFor={id} hint={t('llmTab.modelCatalogHelp')}>
-        <Switch
-          id={id}
-          checked={(refreshes ?? true) && !isFixed}
-          disabled={refreshes === undefined || !facts || saving || isFixed}
-          onCheckedChange={(on) => void turn(on)}
-        />
-      </SettingRow>
+      {(catalog === 'failed' || facts?.hasSource) && (
+        <SettingRow label={t('llmTab.modelCatalogRefresh')} htmlFor={id} hint={t('llmTab.modelCatalogHelp')}>
+          <Switch
+            id={id}
+            checked={(refreshes ?? true) && !isFixed}
+            disabled={refreshes === undefined || !facts || saving || isFixed}
+            onCheckedChange={(on) => void turn(on)}
+          />
+        </SettingRow>
+      )}
       <div className="flex flex-col gap-1 text-meta text-muted-foreground">
         {catalog === 'failed' && <p role="alert">{t('llmTab.modelCatalogUnavailable')}</p>}
         {saveFailed && (

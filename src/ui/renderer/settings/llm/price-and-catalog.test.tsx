@@ -73,3 +73,10 @@ for (const [name, answers, isOn, isFixed, text] of [
     screen.getByText(text);
   });
 }
+
+test('nobody is offered updates of the catalogue that come from nowhere', async () => {
+  const answer = { ok: true, catalog, refreshPolicy: 'no-source' };
+  await renderPage(ModelCatalogPanel, { answers: { 'qor:llm:get-model-catalog': () => answer } as never });
+  screen.getByText(/2026-03-01/);
+  assert.equal(screen.queryByRole('switch'), null);
+});
