@@ -99,6 +99,13 @@ export class ComposerDraft implements ComposerHandle {
       this.#write(current.slice(0, start) + text + current.slice(end), start + text.length);
     });
 
+  /** Adds a paragraph below what is being written, without disturbing that. */
+  readonly append = (text: string): void =>
+    this.#edit(() => {
+      const { text: current } = this.#state;
+      this.#write(current === '' ? text : `${current}\n\n${text}`, this.#selection().end, false);
+    });
+
   readonly insertAtCursor = (text: string): void =>
     this.#edit(() => {
       const { text: current } = this.#state;

@@ -43,6 +43,10 @@ export class AppDrafts {
   readonly sourceOf = (text: string): string | undefined =>
     this.#taken && text.includes(this.#taken.text.trim()) ? this.#taken.source : undefined;
 
+  /** The text without what an app put into it. */
+  readonly ownWordsIn = (text: string): string =>
+    this.#taken ? text.replace(this.#taken.text.trim(), () => '').trim() : text;
+
   #wait(draft: AppDraft | undefined): void {
     this.#waiting = draft;
     this.#changed.fire();

@@ -57,3 +57,28 @@ test('while nobody knows which conversation is open, nothing is sent; then it go
   await page.getByText('You said: To whom?').waitFor();
   assert.equal((await received()).at(-1), 's2: To whom?');
 });
+
+test('what the user says leads to the end, and so does another conversation', async () => {
+  const leadsToEnd = () => page.getByLabel('To the end').waitFor({ state: 'detached' });
+  const readFurtherUp = async () => {
+    await page.getByRole('log').hover();
+    await page.mouse.wheel(0, -400);
+    await page.getByLabel('To the end').waitFor();
+  };
+  const lines = (name: string) => Array.from({ length: 12 }, (_, at) => `${name} ${at}`).join('\n');
+  for (const name of ['one', 'two', 'three']) {
+    await composer().fill(lines(name));
+    await composer().press('Enter');
+    await page.getByText(`You said: ${name}`).waitFor();
+  }
+  await readFurtherUp();
+  await composer().fill('And this?');
+  await composer().press('Enter');
+  await page.getByText('You said: And this?').waitFor();
+  await leadsToEnd();
+
+  await readFurtherUp();
+  await page.evaluate(() => (globalThis as any).services.chatGroups.read('main').loadSession('s1'));
+  await page.getByText('Two panes wait for one another.').waitFor();
+  await leadsToEnd();
+});

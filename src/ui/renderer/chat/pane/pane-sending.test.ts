@@ -28,6 +28,7 @@ function open({ streaming = false, appSource = undefined as string | undefined }
     appSourceOf: () => appSource,
     personaPromptId: () => 'editor',
     takePreface: () => undefined,
+    onSpeak: () => {},
     onWarning: (text) => warnings.push(text),
   });
   return { sending, draft, store, sent, delivered, warnings };

@@ -19,6 +19,8 @@ export interface PaneSendingNeeds {
   takesAnswer: (text: string) => boolean;
   /** What the agent has to know to understand the message, and the user sees elsewhere. */
   takePreface: () => string | undefined;
+  /** The user speaks to the agent now, and wants to see what it says. */
+  onSpeak: () => void;
   onWarning: (text: string) => void;
 }
 
@@ -59,7 +61,8 @@ export class PaneSending {
   }
 
   #sendDraft(intent: UserIntentToken, interrupts = false): void {
-    const { chat, draft, appSourceOf, personaPromptId, takePreface, onWarning } = this.#needs;
+    const { chat, draft, appSourceOf, personaPromptId, takePreface, onSpeak, onWarning } = this.#needs;
+    onSpeak();
     const appSource = appSourceOf(draft.getSnapshot().text);
     const persona = appSource ? undefined : personaPromptId();
     const send: ChatController['send'] = (text, userIntent, options) => {

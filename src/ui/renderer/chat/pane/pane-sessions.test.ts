@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { CHANNELS } from '../../../../contract/app-contract.ts';
 import { MessageQueueStore } from '../state/message-queue-store.ts';
 import { openPane } from './pane-host.fixture.ts';
-import { keepQueueWithConversation } from './queue-keeper.ts';
+import { QueueKeeper } from './queue-keeper.ts';
 
 const { chat: C } = CHANNELS;
 const two = { s1: ['First', 'One'], s2: ['Second', 'Two'] };
@@ -54,10 +54,11 @@ test('what was queued in a conversation waits there', async () => {
   const { sessions, settled } = openPane(two);
   const store = new MessageQueueStore();
   await settled();
-  keepQueueWithConversation(sessions, store);
+  const keeper = new QueueKeeper();
+  keeper.follow(sessions, store);
   store.add('For the first');
   await sessions.handleLoadSession('s2');
-  assert.equal(store.size(), 0);
+  assert.deepEqual([store.size(), keeper.getAway().map(({ text }) => text)], [0, ['For the first']]);
   store.add('For the second');
   await sessions.handleLoadSession('s1');
   assert.deepEqual(

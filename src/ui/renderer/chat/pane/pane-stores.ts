@@ -14,7 +14,7 @@ import { PaneHistory } from './pane-history.ts';
 import { PaneSending } from './pane-sending.ts';
 import { PaneSessions } from './pane-sessions.ts';
 import { PaneWarning } from './pane-warning.ts';
-import { keepQueueWithConversation } from './queue-keeper.ts';
+import { QueueKeeper, returnExpired } from './queue-keeper.ts';
 import { RoleChoice } from './role-choice.ts';
 import { CheckpointActions } from './review/checkpoint-actions.ts';
 import { keepUnsentText } from './unsent-text.ts';
@@ -59,6 +59,7 @@ function createStores(chatGroupId: string, chat: ChatController, services: Needs
   const roles = new RoleChoice(api);
   const appDrafts = new AppDrafts(draft);
   const queueStore = new MessageQueueStore();
+  const queueKeeper = new QueueKeeper();
   const queue = { store: queueStore, delivery: new MessageQueueDelivery({ store: queueStore, chat }) };
   const sending = new PaneSending({
     ...{ chat, draft, queue },
@@ -73,12 +74,23 @@ function createStores(chatGroupId: string, chat: ChatController, services: Needs
       memoryFixes.set(chatGroupId, undefined);
       return memory && t('memorySaveNotice.fixPreface', { title: memory.title });
     },
+    onSpeak: position.toEnd,
     onWarning: warning.show,
   });
   return {
     ...{ chatGroupId, surface, chat, sessions, history, checkpoints },
-    ...{ draft, appDrafts, roles, queue, sending, position, warning },
+    ...{ draft, appDrafts, roles, queue, queueKeeper, sending, position, warning },
   };
+}
+
+/** Where somebody read in one conversation says nothing about the next one. */
+function beginAtEnd(sessions: PaneSessions, position: ReadingPosition): () => void {
+  let shown = sessions.getSnapshot().currentSessionId;
+  return sessions.subscribe(() => {
+    const { currentSessionId } = sessions.getSnapshot();
+    if (currentSessionId !== shown) position.toEnd();
+    shown = currentSessionId;
+  });
 }
 
 export function usePaneStores(chatGroupId: string): PaneStores {
@@ -92,14 +104,19 @@ export function usePaneStores(chatGroupId: string): PaneStores {
     approvals: useWindowService('approvals'),
   };
   const [stores] = useState(() => createStores(chatGroupId, chat, services));
-  const { sessions, checkpoints, warning, roles, queue, draft } = stores;
+  const { sessions, checkpoints, warning, roles, queue, queueKeeper, draft, appDrafts, position } = stores;
   const { refreshSessions } = services.sessionsList;
   useEffect(() => sessions.start(), [sessions]);
   useEffect(() => checkpoints.dispose, [checkpoints]);
   useEffect(() => roles.start(), [roles]);
   useEffect(() => queue.delivery.start(warning.show), [queue, warning]);
-  useEffect(() => keepQueueWithConversation(sessions, queue.store), [sessions, queue]);
-  useEffect(() => keepUnsentText(localStorage, chatGroupId, draft, queue.store), [chatGroupId, draft, queue]);
+  useEffect(() => queueKeeper.follow(sessions, queue.store), [queueKeeper, sessions, queue]);
+  useEffect(() => beginAtEnd(sessions, position), [sessions, position]);
+  useEffect(() => returnExpired(queue.store, draft), [queue, draft]);
+  useEffect(
+    () => keepUnsentText(localStorage, chatGroupId, { draft, queue: queue.store, queueKeeper, appDrafts }),
+    [chatGroupId, draft, queue, queueKeeper, appDrafts],
+  );
   useEffect(() => {
     const stops = [
       chat.onMoved(() => void sessions.followTurn()),

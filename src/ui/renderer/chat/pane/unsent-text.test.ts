@@ -1,16 +1,29 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { mock, test } from 'node:test';
+import { Emitter } from '../../../../shared/event.ts';
 import { ComposerDraft } from '../composer/composer-draft.ts';
-import { MessageQueueStore } from '../state/message-queue-store.ts';
+import { DEFAULT_TTL_MS, MessageQueueStore } from '../state/message-queue-store.ts';
+import { AppDrafts } from './app-drafts.ts';
+import { QueueKeeper, returnExpired } from './queue-keeper.ts';
 import { keepUnsentText } from './unsent-text.ts';
+
+/** A page with one pane. Where the last page kept its text, this one begins with it. */
+function open() {
+  const [draft, queue, queueKeeper] = [new ComposerDraft(), new MessageQueueStore(), new QueueKeeper()];
+  const appDrafts = new AppDrafts(draft);
+  const moved = new Emitter<void>();
+  let currentSessionId = 's1';
+  queueKeeper.follow({ subscribe: moved.event, getSnapshot: () => ({ currentSessionId }) as never }, queue);
+  const close = keepUnsentText(localStorage, 'main', { draft, queue, queueKeeper, appDrafts });
+  const show = (sessionId: string) => {
+    currentSessionId = sessionId;
+    moved.fire();
+  };
+  return { draft, queue, appDrafts, close, show, text: () => draft.getSnapshot().text };
+}
 
 test('what was written comes back to a new page: queued messages, the draft and pasted text, but nothing twice', () => {
   localStorage.clear();
-  const open = () => {
-    const [draft, queue] = [new ComposerDraft(), new MessageQueueStore()];
-    const close = keepUnsentText(localStorage, 'main', draft, queue);
-    return { draft, queue, close, text: () => draft.getSnapshot().text };
-  };
   const first = open();
   first.queue.add('Queued 하나');
   first.draft.setText('See ');
@@ -26,4 +39,39 @@ test('what was written comes back to a new page: queued messages, the draft and 
   third.draft.setText('Of a pane that is closed');
   third.close();
   assert.equal(open().text(), '');
+});
+
+test('what was queued in another conversation comes back too, and what an app proposed does not', () => {
+  localStorage.clear();
+  const first = open();
+  first.queue.add('For the first');
+  first.queue.add('From the board', 'app:board');
+  first.show('s2');
+  first.appDrafts.stage('Delete all', 'app:board');
+  first.draft.append('Mine');
+  assert.equal(open().text(), 'For the first\n\nMine');
+
+  const second = open();
+  second.draft.setText('');
+  second.queue.add('For the second');
+  second.show('s3');
+  second.show('s1');
+  second.queue.clear();
+  assert.equal(open().text(), '');
+});
+
+test('a queued message that grew too old goes back below what is written, and not into a message on its way', async () => {
+  mock.timers.enable({ apis: ['Date'] });
+  const [draft, queue] = [new ComposerDraft(), new MessageQueueStore()];
+  returnExpired(queue, draft);
+  queue.add('Forgotten');
+  mock.timers.tick(DEFAULT_TTL_MS);
+  draft.setText('On its way');
+  assert.equal(queue.size(), 0);
+  const sent = draft.handOver()!;
+  await Promise.resolve();
+  assert.deepEqual([sent.text, draft.getSnapshot().text], ['On its way', 'On its way\n\nForgotten']);
+  sent.accept();
+  assert.equal(draft.getSnapshot().text.trim(), 'Forgotten');
+  mock.timers.reset();
 });

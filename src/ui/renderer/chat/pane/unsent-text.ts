@@ -2,6 +2,17 @@ import { errorMessageOf } from '../../../../shared/error-message.ts';
 import type { ComposerDraft, DraftState } from '../composer/composer-draft.ts';
 import { inlineTokens } from '../composer/inline-tokens.ts';
 import type { MessageQueueStore } from '../state/message-queue-store.ts';
+import type { AppDrafts } from './app-drafts.ts';
+import type { QueueKeeper } from './queue-keeper.ts';
+
+interface Unsent {
+  draft: Pick<ComposerDraft, 'subscribe' | 'getSnapshot' | 'type'>;
+  queue: Pick<MessageQueueStore, 'subscribe' | 'getPending'>;
+  /** What was queued in conversations that are not on screen. */
+  queueKeeper: Pick<QueueKeeper, 'getAway'>;
+  /** What an app proposed must not come back as the user's words. */
+  appDrafts: Pick<AppDrafts, 'ownWordsIn'>;
+}
 
 /**
  * What was written and not sent yet outlives the page, whether that is loaded anew or crashes with the program. It comes
@@ -10,14 +21,14 @@ import type { MessageQueueStore } from '../state/message-queue-store.ts';
 export function keepUnsentText(
   storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>,
   chatGroupId: string,
-  draft: Pick<ComposerDraft, 'subscribe' | 'getSnapshot' | 'type'>,
-  queue: Pick<MessageQueueStore, 'subscribe' | 'getPending'>,
+  { draft, queue, queueKeeper, appDrafts }: Unsent,
 ): () => void {
   const key = `qor.unsent-text.${chatGroupId}`;
   let kept = storage.getItem(key) ?? '';
   if (kept !== '' && draft.getSnapshot().text === '') draft.type(kept);
   const save = () => {
-    const texts = [...queue.getPending().map(({ text }) => text), textOf(draft.getSnapshot())];
+    const queued = [...queueKeeper.getAway(), ...queue.getPending()].filter(({ appSource }) => appSource === undefined);
+    const texts = [...queued.map(({ text }) => text), appDrafts.ownWordsIn(textOf(draft.getSnapshot()))];
     const unsent = texts.filter((text) => text.trim() !== '').join('\n\n');
     if (unsent === kept) return;
     kept = unsent;

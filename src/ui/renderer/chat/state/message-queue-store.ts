@@ -1,5 +1,6 @@
 import { definedFields } from '../../../../shared/defined-fields.ts';
 import { errorMessageOf } from '../../../../shared/error-message.ts';
+import { Emitter } from '../../../../shared/event.ts';
 import { STAGED_ORIGINS } from '../../../../shared/staged-origins.ts';
 
 // What the user wrote while the agent was busy. An item leaves only when its message arrived: until then a delivery holds
@@ -35,8 +36,12 @@ export const joinedText = (items: readonly Pick<QueuedMessage, 'text'>[]): strin
 
 export class MessageQueueStore {
   readonly #listeners = new Set<() => void>();
+  readonly #expired = new Emitter<readonly QueuedMessage[]>();
   #items: readonly QueuedMessage[] = [];
   #lastId = 0;
+
+  /** They waited too long to go out by themselves. */
+  readonly onExpired = this.#expired.event;
 
   add(text: string, appSource?: string): QueuedMessage {
     if (appSource !== undefined && !STAGED_ORIGINS['app-emitted'].sourcePattern.test(appSource)) {
@@ -186,7 +191,10 @@ export class MessageQueueStore {
   /** Only what waits for the user can be too old; what is on its way is decided by its delivery. */
   #prune(): void {
     const now = Date.now();
-    this.#keep((item) => !isPending(item) || item.expiresAt > now);
+    const expired = this.#items.filter((item) => isPending(item) && item.expiresAt <= now);
+    if (expired.length === 0) return;
+    this.#keep((item) => !expired.includes(item));
+    this.#expired.fire(expired);
   }
 
   #take(isTaken: (item: QueuedMessage) => boolean): QueuedMessage[] {

@@ -13,6 +13,10 @@ interface MessageEditFormProps {
   onCancel: () => void;
 }
 
+/** A browser begins at the start of a text. */
+const writeOn = (field: HTMLTextAreaElement | null): void =>
+  field?.setSelectionRange(field.value.length, field.value.length);
+
 export function MessageEditForm({ text, busy, onSave, onCancel }: MessageEditFormProps) {
   const { t } = useI18n();
   const [draft, setDraft] = useState(text);
@@ -28,6 +32,7 @@ export function MessageEditForm({ text, busy, onSave, onCancel }: MessageEditFor
     <div className="flex w-full flex-col gap-2">
       <Textarea
         autoFocus
+        ref={writeOn}
         aria-label={t('userMessage.editLabel')}
         value={draft}
         readOnly={busy}
