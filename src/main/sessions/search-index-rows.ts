@@ -1,4 +1,4 @@
-import { readdirSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { setImmediate } from 'node:timers/promises';
 import type { ChatMessage } from '../../shared/chat-message.ts';
@@ -84,6 +84,8 @@ export class SessionSearchRows implements SessionSearch {
   async verifyOrRebuildSearchIndex(): Promise<void> {
     const { search } = this.#store.folders;
     const index = new SessionSearchIndex(search);
+    // Most people never use a side chat or a sub-agent: a database for nothing would cost every start its opening.
+    if (!existsSync(index.getDbPath()) && this.#storedSessionIds().length === 0) return;
     try {
       const isOpen = index.open();
       const canContinue = isOpen && index.isRebuilding;

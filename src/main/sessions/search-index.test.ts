@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { chmodSync, mkdtempSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -109,6 +109,14 @@ test('an index that is damaged, empty or half made is completed at the start, a 
   writeFileSync(index.getDbPath(), 'no database at all, but long enough to look like a damaged one'.repeat(20));
   assert.deepEqual(store.searchSessions('words'), []);
   assert.deepEqual(await afterStart(), ['a', 'b']);
+});
+
+test('a store without conversations gets no index before it has one to keep', async () => {
+  const store = storeIn(newHome());
+  await store.verifyOrRebuildSearchIndex();
+  assert.equal(existsSync(store.folders.search), false);
+  await store.saveSession('a', said('some words'));
+  assert.deepEqual(idsOf(store.searchSessions('words')), ['a']);
 });
 
 test('a rebuild that the end of the application cuts short goes on with the next start', async () => {
