@@ -13,6 +13,8 @@ export default {
   'app.surfaceMoveProjectGone': 'That project is no longer open, so the terminal or page stayed where it was.',
   'app.surfaceProjectNotOpen': "This tab's project is not open, so the tab stays in the side panel.",
   'app.paneChatOpenFailed': 'The terminal or page could not be opened. Select it from the workspace and try again.',
+  'app.arrangementWaiting':
+    'The arrangement of the window could not be saved yet. Qor keeps trying while the window is open.',
   'app.newPaneNoRoom': 'There is no room on the canvas for another pane. Close one first.',
   'app.dropRejected':
     '{count} dropped item(s) were not attached — folders, blocked file types and protected paths are skipped.',

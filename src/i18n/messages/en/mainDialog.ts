@@ -5,7 +5,7 @@ export default {
   'mainDialog.pluginPickFolderTitle': 'Choose folders for {plugin}',
   'mainDialog.installLocalPluginTitle': 'Install a plugin from a folder',
   'mainDialog.installLocalPluginMessage': "Choose the folder that holds the plugin's manifest.",
-  'mainDialog.exportConversationTitle': 'Export conversation',
+  'mainDialog.exportConversationTitle': 'Export conversation (as .json it can be imported again)',
   'mainDialog.exportUsageTitle': 'Export usage',
   'mainDialog.saveDiagnosticsTitle': 'Save diagnostics bundle',
   'mainDialog.unauthorizedFrame': 'This request came from a page that may not make it.',

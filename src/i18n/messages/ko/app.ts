@@ -13,6 +13,7 @@ export default {
   'app.surfaceMoveProjectGone': '해당 프로젝트가 더 이상 열려 있지 않아 터미널이나 페이지를 옮기지 않았습니다.',
   'app.surfaceProjectNotOpen': '이 탭의 프로젝트가 열려 있지 않아 탭을 사이드 패널에 그대로 두었습니다.',
   'app.paneChatOpenFailed': '터미널이나 페이지를 열지 못했습니다. 작업 공간에서 선택해 다시 시도하세요.',
+  'app.arrangementWaiting': '창 배치를 아직 저장하지 못했습니다. 창이 열려 있는 동안 계속 시도합니다.',
   'app.newPaneNoRoom': '분할 창을 더 놓을 공간이 없습니다. 먼저 하나를 닫으세요.',
   'app.dropRejected':
     '끌어 놓은 항목 {count}개를 첨부하지 않았습니다. 폴더, 차단된 파일 형식, 보호된 경로는 건너뜁니다.',

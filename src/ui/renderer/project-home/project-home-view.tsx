@@ -2,6 +2,7 @@ import { use, useSyncExternalStore } from 'react';
 import { useI18n } from '../i18n-provider.tsx';
 import type { IconName } from '../kit/icon.tsx';
 import { noticeNeighboursOf } from '../notices/neighbours.ts';
+import { useSlots } from '../shell/slot-lists.ts';
 import { type MainSurface, type MainSurfaceKind, useMainSurfaces } from '../shell/surfaces/main-surfaces.ts';
 import { useWindowService, WindowServicesContext } from '../shell/window-services.ts';
 import { noPageTitles, sidebarNeighboursOf } from '../sidebar/neighbours.ts';
@@ -28,6 +29,7 @@ export default function ProjectHomeView() {
   const { selectedProject } = useProjectSelection();
   const { projects } = useOpenProjects();
   const { projectName } = useProjectPreferences();
+  const views = useSlots('mainViews');
   const labelOf = ({ tabId, kind, ordinal, url, folder }: MainSurface): string =>
     titles.get(tabId)?.title || url || folder?.path || `${t(KINDS[kind].name)} ${ordinal}`;
   return (
@@ -40,6 +42,7 @@ export default function ProjectHomeView() {
       })}
       onOpenSurface={commands.open}
       onOpenView={navigation.handleViewSelect}
+      hasView={(view) => views.some(({ key }) => key === view)}
       workApprovals={approvals && <approvals.view onDone={() => {}} />}
     />
   );

@@ -13,7 +13,7 @@ function show(props: Partial<ProjectHomeProps>) {
   const opened: string[] = [];
   const open = (place: string) => opened.push(place);
   const named = ({ projectName }: { projectName: string }) => projectName.toUpperCase();
-  const handlers = { onOpenSurface: open, onOpenView: open };
+  const handlers = { onOpenSurface: open, onOpenView: open, hasView: (view: string) => view === 'memory' };
   render(<ProjectHome {...{ projects, ...handlers }} projectName={named} surfaces={[surface]} {...props} />);
   return { opened, surfaces: within(screen.getByTestId('project-home-surfaces')) };
 }
@@ -27,6 +27,7 @@ test('the home of all projects names only those that have something open', () =>
   fireEvent.click(surfaces.getByRole('button'));
   fireEvent.click(screen.getByTestId('project-home-open-memory'));
   assert.deepEqual(opened, ['t1', 'memory']);
+  assert.equal(screen.queryByTestId('project-home-open-work-board'), null, 'this window has no such view');
   assert.equal(screen.getByTestId('project-home-path').textContent, 'Projects: 3');
 });
 

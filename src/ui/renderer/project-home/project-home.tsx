@@ -22,6 +22,8 @@ export interface ProjectHomeProps {
   surfaces: readonly HomeSurface[];
   onOpenSurface: (tabId: string) => void;
   onOpenView: (view: LinkedView) => void;
+  /** Whether this window has the view. */
+  hasView: (view: LinkedView) => boolean;
   workApprovals?: ReactNode;
 }
 
@@ -32,7 +34,7 @@ const LINKS: readonly { view: LinkedView; label: string; icon: IconName }[] = [
 
 // Where a project begins: what is open of it, and where its work and its memory are.
 export function ProjectHome(props: ProjectHomeProps) {
-  const { project, projects, projectName, surfaces, onOpenSurface, onOpenView, workApprovals } = props;
+  const { project, projects, projectName, surfaces, onOpenSurface, onOpenView, hasView, workApprovals } = props;
   const { t } = useI18n();
   const surfacesOf = ({ projectRoot }: OpenProject) =>
     surfaces.filter((surface) => projectRootEquals(surface.projectRoot, projectRoot));
@@ -54,7 +56,7 @@ export function ProjectHome(props: ProjectHomeProps) {
         </header>
 
         <nav aria-label={t('projectHome.linksLabel')} className="flex flex-wrap gap-2">
-          {LINKS.map(({ view, label, icon }) => (
+          {LINKS.filter(({ view }) => hasView(view)).map(({ view, label, icon }) => (
             <Button
               key={view}
               variant="outline"

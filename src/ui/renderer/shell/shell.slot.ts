@@ -1,8 +1,9 @@
 import { t } from '../../../i18n/runtime.ts';
-import type { AppSettingsPatch } from '../../../shared/app-settings.ts';
 import type { SettingsTab } from '../../../shared/settings/settings-tabs.ts';
 import { formatIpcError } from '../format-ipc-error.ts';
 import { patchSettings } from '../hooks/patch-settings.ts';
+import { chooseSettingsTab } from '../sidebar/places/settings-tab.ts';
+import { ArrangementWriter } from './arrangement-writer.ts';
 import { ConversationActions } from './conversation-actions.ts';
 import { LayoutKeeper, paneStateOf, restoreMainLayout, surfacesOf } from './panes/layout-keeper.ts';
 import { MainSurfaces } from './surfaces/main-surfaces.ts';
@@ -20,13 +21,16 @@ function createShell(services: WindowServices): Partial<WindowServices> {
   const { system } = startSettings;
   const restored = restoreMainLayout(system.mainLayout);
 
-  const save = (patch: AppSettingsPatch) => patchSettings(api, patch);
-  const saveQuietly = (patch: AppSettingsPatch) => {
-    save(patch).catch((error: unknown) => console.warn('[qor] the arrangement of the window was not saved:', error));
-  };
   const notify = (severity: 'warning' | 'error', message: string) => {
     services.notify?.({ severity, message });
   };
+  const arrangement = new ArrangementWriter({
+    save: (patch) => patchSettings(api, patch),
+    onWaiting: (error) => {
+      console.warn('[qor] the arrangement of the window waits to be saved:', error);
+      notify('warning', t('app.arrangementWaiting'));
+    },
+  });
 
   const surfaces = new MainSurfaces(pages);
   if (restored) surfacesOf(restored).forEach(surfaces.adopt);
@@ -68,7 +72,7 @@ function createShell(services: WindowServices): Partial<WindowServices> {
   });
   void plugins.refresh();
   api.onViewActivate((view, settingsTab) => {
-    if (settingsTab) saveQuietly({ system: { settingsTab: settingsTab as SettingsTab } });
+    if (settingsTab) chooseSettingsTab(api, settingsTab as SettingsTab);
     navigation.handleViewSelect(view);
   });
 
@@ -79,7 +83,7 @@ function createShell(services: WindowServices): Partial<WindowServices> {
       sinks,
       projectRootOf,
       currentUrl: (tabId) => pages?.currentUrl(tabId),
-      save: (mainLayout, activeView) => save({ system: { mainLayout, activeView } }),
+      save: (mainLayout, activeView) => arrangement.write({ mainLayout, activeView }),
     },
     restored,
   );
@@ -101,7 +105,7 @@ function createShell(services: WindowServices): Partial<WindowServices> {
       notify: (text) => notify('warning', t(text)),
     }),
     layoutKeeper: keeper,
-    sidebar: new SidebarState(system, saveQuietly),
+    sidebar: new SidebarState(system, arrangement.write),
     pluginViews: plugins,
     viewNavigation: navigation,
   };

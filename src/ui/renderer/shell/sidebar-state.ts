@@ -19,12 +19,15 @@ declare module './window-services.ts' {
 
 export class SidebarState {
   readonly #changed = new Emitter<void>();
-  readonly #save: (patch: AppSettingsPatch) => void;
+  readonly #save: (change: NonNullable<AppSettingsPatch['system']>) => void;
   #snapshot: SidebarSnapshot;
 
   readonly subscribe = this.#changed.event;
 
-  constructor(saved: { sidebarState?: SavedState; sidebarWidth: number }, save: (patch: AppSettingsPatch) => void) {
+  constructor(
+    saved: { sidebarState?: SavedState; sidebarWidth: number },
+    save: (change: NonNullable<AppSettingsPatch['system']>) => void,
+  ) {
     this.#snapshot = { open: saved.sidebarState !== 'collapsed', openOver: false, width: saved.sidebarWidth };
     this.#save = save;
   }
@@ -38,7 +41,7 @@ export class SidebarState {
       return;
     }
     this.#change({ open: !open });
-    this.#save({ system: { sidebarState: open ? 'collapsed' : 'open' } });
+    this.#save({ sidebarState: open ? 'collapsed' : 'open' });
   };
 
   closeOver = (): void => {
@@ -48,7 +51,7 @@ export class SidebarState {
   setWidth = (width: number): void => {
     if (width === this.#snapshot.width) return;
     this.#change({ width });
-    this.#save({ system: { sidebarWidth: width } });
+    this.#save({ sidebarWidth: width });
   };
 
   #change(change: Partial<SidebarSnapshot>): void {

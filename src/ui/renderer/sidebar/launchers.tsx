@@ -4,6 +4,7 @@ import { useI18n } from '../i18n-provider.tsx';
 import { cn } from '../kit/class-names.ts';
 import { Icon, type IconName } from '../kit/icon.tsx';
 import { useWindowService } from '../shell/window-services.ts';
+import { useOptionalPages } from '../side-panel/tabs/use-optional-pages.ts';
 import { type OpenProject, useOpenProjects } from './projects/open-projects.ts';
 import { type ProjectModel, useProjectModel } from './projects/project-model.ts';
 import { ProjectPicker } from './projects/project-picker.tsx';
@@ -46,13 +47,14 @@ function useLaunch(onDone: () => void): (kind: LaunchKind, project: OpenProject)
   };
 }
 
-// The ways to something new: a chat, a folder, a web page or a terminal.
+// The ways to something new: a chat, a folder, a terminal, and a web page in a window that can show one.
 export function Launchers({ collapsed, onDone }: { collapsed: boolean; onDone: () => void }) {
   const target = useLaunchTarget();
   const model = useProjectModel();
   const launch = useLaunch(onDone);
   const [choosing, setChoosing] = useState<LaunchKind>();
-  const buttons = LAUNCHERS.map((launcher) => (
+  const showsPages = useOptionalPages() !== undefined;
+  const buttons = LAUNCHERS.filter(({ kind }) => kind !== 'web' || showsPages).map((launcher) => (
     <Launcher
       key={launcher.kind}
       {...launcher}

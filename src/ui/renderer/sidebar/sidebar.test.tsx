@@ -178,14 +178,15 @@ test('something new opens in the project that is shown, else in one that is aske
   const { services } = await openSidebar({ collapsed: true });
   const launched = mock.method(services.surfaceCommands, 'launch', () => {});
   await user.click(await screen.findByLabelText('New terminal in atlas'));
+  assert.equal(screen.queryByTestId('sidebar-launch-web'), null, 'this window shows no pages');
   act(() => services.projectSelection.selectAll());
-  await user.click(screen.getByLabelText('New web page: choose a project'));
+  await user.click(screen.getByLabelText('New folder view: choose a project'));
   await user.click(screen.getByTestId(`project-picker-project-${projectSlug(WEB)}`));
   assert.deepEqual(
     launched.mock.calls.map(({ arguments: call }) => call),
     [
       ['terminal', ATLAS],
-      ['browser', WEB],
+      ['folder', WEB],
     ],
   );
 });

@@ -51,11 +51,7 @@ function open(t: TestContext, restored: MainLayout | undefined) {
   const layout = new PaneLayout(restored && paneStateOf(restored));
   const sinks = new SideTabSinks();
   const writes: MainLayout[] = [];
-  let failure: Error | undefined;
-  const save = async (next: MainLayout) => {
-    writes.push(next);
-    if (failure) throw failure;
-  };
+  const save = (next: MainLayout) => void writes.push(next);
   const needs = { layout, surfaces, sinks, save, projectRootOf: () => projectRoot, currentUrl: () => undefined };
   return {
     layout,
@@ -63,7 +59,6 @@ function open(t: TestContext, restored: MainLayout | undefined) {
     sinks,
     writes,
     keeper: new LayoutKeeper(needs, restored),
-    fail: (e?: Error) => (failure = e),
   };
 }
 
@@ -80,23 +75,17 @@ test('a window comes back as it was left, side panels that have not opened yet i
   assert.deepEqual([views('settings'), views('terminal')], [['main web', 'group-2 settings'], ['main web']]);
 });
 
-test('several changes are written once, and what was not saved is written with the next change', async (t) => {
-  const warn = t.mock.method(console, 'warn', () => {});
-  const { layout, surfaces, writes, fail, keeper } = open(t, undefined);
+test('several changes are written once, and a window that closes writes what still waits', (t) => {
+  const { layout, surfaces, writes, keeper } = open(t, undefined);
   layout.split('main', 'row');
   const page = surfaces.create('browser', { projectRoot, url: 'about:blank' });
   layout.setPaneContent('main', { view: 'web', surface: page.tabId });
   layout.setPaneContent('group-1', { view: 'web', surface: page.tabId });
-  fail(new Error('disk'));
   t.mock.timers.tick(500);
   assert.equal(writes.length, 1);
   const shown = writes[0]!.surfaces;
   assert.deepEqual([Object.keys(shown), shown['group-1']], [['group-1'], { ...page, kind: 'browser', url: null }]);
-  await Promise.resolve();
-  await Promise.resolve();
-  assert.equal(warn.mock.callCount(), 1);
 
-  fail();
   layout.setPaneContent('main', { view: 'plugin:mail:inbox' });
   layout.setPaneContent('group-1', CHAT);
   keeper.flush();

@@ -67,7 +67,7 @@ interface LayoutKeeperNeeds {
   sinks: SideTabSinks;
   currentUrl: (tabId: string) => string | undefined;
   projectRootOf: (paneId: string) => string | undefined;
-  save: (layout: MainLayout, activeView: string) => Promise<unknown>;
+  save: (layout: MainLayout, activeView: string) => void;
 }
 
 declare module '../window-services.ts' {
@@ -136,12 +136,8 @@ export class LayoutKeeper {
       console.warn(`[main-layout] the layout was not saved: ${checked.reason}`);
       return;
     }
-    const before = this.#written;
     this.#written = text;
-    this.#needs.save(checked.layout, this.#activeView()).catch((error: unknown) => {
-      if (this.#written === text) this.#written = before; // the next change writes it again
-      console.warn('[main-layout] the layout was not saved:', error);
-    });
+    this.#needs.save(checked.layout, this.#activeView());
   }
 
   #text = (layout: MainLayout): string => JSON.stringify([layout, this.#activeView()]);

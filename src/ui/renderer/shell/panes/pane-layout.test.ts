@@ -39,7 +39,7 @@ test('one pane has the canvas when it is maximised, or when the canvas is too na
   layout.focus('group-1');
   assert.deepEqual(shown(layout), ['group-1 100x100']);
   layout.toggleMaximize('group-1');
-  assert.deepEqual(shown(layout), ['group-1 50x100', 'main 50x100']);
+  assert.deepEqual(shown(layout), ['main 50x100', 'group-1 50x100']);
 
   layout.setSingleTile(true);
   assert.deepEqual(shown(layout), ['group-1 100x100']);
@@ -65,7 +65,7 @@ test('panes move by drop and by step, and only where there is room', () => {
   assert.deepEqual(ids(layout), ['group-1', 'main']);
   assert.equal(layout.movePane('main', 'group-1', 'top', { width: 1900, height: 300 }), false);
   assert.equal(layout.stepPane('main', 'top', canvas), true);
-  assert.deepEqual(shown(layout), ['group-1 100x50', 'main 100x50']);
+  assert.deepEqual(shown(layout), ['main 100x50', 'group-1 100x50']);
   assert.deepEqual(ids(layout), ['main', 'group-1']);
   assert.equal(layout.stepPane('main', 'top', canvas), false);
   assert.equal(layout.contentOf('main').view, 'web');

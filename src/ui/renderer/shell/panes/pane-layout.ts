@@ -248,8 +248,9 @@ function layOut(state: PaneState): PaneLayoutSnapshot {
   return {
     ...state,
     maximizedId: several ? maximizedId : undefined,
-    // Drawn in a steady order, since moving a pane's element would reload the pages in it.
-    panes: panes.sort((a, b) => a.id.localeCompare(b.id, 'en')),
+    // Drawn in a steady order, since moving a pane's element would reload the pages in it: as they were opened, which is
+    // mostly how they lie, and how the keyboard goes through them.
+    panes: panes.sort((a, b) => openingOrder(a.id).localeCompare(openingOrder(b.id), 'en')),
     groups: boxes.map(({ chatGroupId: id }) => ({ id })),
     gutters: shownAlone ? [] : paneGutters(tree),
     canSplit: boxes.length < MAX_PANES,
@@ -257,6 +258,8 @@ function layOut(state: PaneState): PaneLayoutSnapshot {
     canMaximize: several && (maximizedId !== undefined || !shownAlone),
   };
 }
+
+const openingOrder = (paneId: string) => (paneId === MAIN_CHAT_GROUP_ID ? '' : paneId);
 
 // The main process keeps one conversation for each id, and lets it go when the pane closes: ids are used again.
 function freePaneId(taken: readonly string[]): string | undefined {
