@@ -161,7 +161,10 @@ test('a conversation with fences in its tool results is exported and comes back 
 
   const [json, markdown] = [join(home, 'chat.json'), join(home, 'chat.md')];
   window.answers = { saveAs: json, files: [json] };
-  assert.deepEqual(await ask(chat.export, 'json', 'stored'), { ok: true, filePath: json });
+  for (const format of ['json', 'markdown']) {
+    assert.deepEqual(await ask(chat.export, format, 'stored'), { ok: true, filePath: json });
+    assert.equal(JSON.parse(readFileSync(json, 'utf8')).sessionId, 'stored', 'the name decides');
+  }
   window.answers.saveAs = markdown;
   await ask(chat.export, 'markdown', 'stored');
   const text = readFileSync(markdown, 'utf8');

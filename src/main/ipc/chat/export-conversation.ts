@@ -49,8 +49,9 @@ export async function exportConversation(
 
   const messages = store.rehydrateToolResultArtifacts(sessionId, rows); // the file has to do without our folders
   const document: ChatExport = { sessionId, exportedAt, messages };
-  const text =
-    format === 'json' ? JSON.stringify(document, null, 2) : conversationMarkdown(sessionId, exportedAt, messages);
+  // The menu offers the readable form alone, and only the other one can be imported: whoever names it so wants it.
+  const isForImport = format === 'json' || filePath.toLowerCase().endsWith(EXTENSIONS.json);
+  const text = isForImport ? JSON.stringify(document, null, 2) : conversationMarkdown(sessionId, exportedAt, messages);
   try {
     await writeUtf8FileAtomic(filePath, text, DOCUMENT_MODE);
   } catch (error) {
