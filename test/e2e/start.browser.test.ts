@@ -12,6 +12,7 @@ test('the window opens as it was left, answers, and a quit ends every process', 
   assert.equal(await qor.waitFor(`document.querySelector('[data-testid=titlebar-close]')?.title`), '닫기');
   assert.equal(await qor.evaluate('document.documentElement.dataset.scheme'), 'nord');
   assert.equal(await qor.evaluate(`qorApi.getSettings().then(({ appearance }) => appearance.darkScheme)`), 'nord');
+  assert.match(await qor.evaluate(`qorApi.logs.tail().then(({ lines }) => lines.join())`), /boot: /);
 
   assert.ok((await qor.processes()).length > 2, 'a browser runs beside the program');
   await qor.click('[data-testid=titlebar-close]');

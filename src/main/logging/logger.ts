@@ -21,7 +21,7 @@ export interface LogTarget {
 }
 
 // Developers can have the lines in a file or as they are. Installed applications drop these variables at their start.
-const standardError: LogTarget = {
+export const standardError: LogTarget = {
   write(line) {
     const { QOR_LOG_FILE: file, QOR_LOG_FORMAT: format } = process.env;
     try {

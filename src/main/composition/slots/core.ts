@@ -17,7 +17,8 @@ const log = createLogger('boot');
 export const core: CompositionModule = {
   name: 'core',
   boot({ host, firstWindowShown }) {
-    if (host.isPackaged) attachLogFiles();
+    // a clone is what most people run: they need the log in a report, and whoever works on it reads along
+    if (host.isPackaged || firstWindowShown) attachLogFiles({ echoes: !host.isPackaged });
     // a host that answers one prompt has no time for it, and the next window comes
     if (firstWindowShown) void firstWindowShown.then(sweepHome).catch(reportSweep);
     return { relaunchApp: () => host.relaunch(), singleHopNetworkFetch: host.singleHopNetworkFetch };
