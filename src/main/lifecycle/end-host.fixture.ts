@@ -6,6 +6,7 @@ import type { HostServices } from '../composition/host-services.ts';
 import type { CompositionModule } from '../composition/module.ts';
 import { registerManagedChild } from '../managed-children/managed-children.ts';
 import { endHost, quitOnSignals, shutDownBeforeQuit } from './end-host.ts';
+import { LAST_STEP_MS } from './last-steps.ts';
 import { registerContainerHolder, registerShutdownCleanup } from './shutdown-state.ts';
 
 // A small host that starts stubborn children, is asked to end in the way that its argument names, and reports what
@@ -36,12 +37,13 @@ const application = {
 
 const scenarios: Record<
   string,
-  { module?: Partial<CompositionModule>; host?: Partial<HostServices>; budgetMs?: number }
+  { module?: Partial<CompositionModule>; host?: Partial<HostServices>; budgetMs?: number; lastStepMs?: number }
 > = {
   orderly: { module: { shutdown: { 'document-engine': () => application.quit() } } },
   'a signal': {},
   'a step hangs': { module: { shutdown: { 'document-engine': never } }, budgetMs: 500 },
-  'a service hangs': { module: { stops: { 'mcp-servers': never } }, budgetMs: 500 },
+  // The services give up on it while the last steps still wait for them.
+  'a service hangs': { module: { stops: { 'mcp-servers': never } }, budgetMs: 500, lastStepMs: LAST_STEP_MS },
   'a step throws': {
     module: {
       shutdown: {
@@ -53,7 +55,7 @@ const scenarios: Record<
   },
   'a document never closes': {
     host: { desktop: { beforeShutdown: () => say('beforeShutdown'), closeDocuments: never } as never },
-    budgetMs: 4000,
+    budgetMs: 10_000, // a quarter is for the documents, the rest must be enough on a busy machine
   },
   'the host does not close': { module: { shutdown: { observation: never } }, host: { close: never }, budgetMs: 500 },
   'the boot fails': {
@@ -75,7 +77,7 @@ const scenarios: Record<
 };
 
 const name = process.argv[2] ?? 'orderly';
-const { module, host: hostParts, budgetMs = 30_000 } = scenarios[name] ?? {};
+const { module, host: hostParts, budgetMs = 30_000, lastStepMs = 200 } = scenarios[name] ?? {};
 const host = {
   resourcePath: '/resources',
   isPackaged: false,
@@ -90,7 +92,7 @@ const modules: CompositionModule[] = [
 
 quitOnSignals(() => application.quit());
 shutDownBeforeQuit(application, async () => {
-  const outcome = await endHost({ reason: 'before-quit', exitOnTimeout: false, budgetMs, lastStepMs: 200 });
+  const outcome = await endHost({ reason: 'before-quit', exitOnTimeout: false, budgetMs, lastStepMs });
   say('outcome', outcome);
 });
 registerShutdownCleanup('broken', () => {

@@ -16,7 +16,7 @@ for (const [name, outcome, events, exitCode = 0] of [
   ['orderly', 'completed', [...started, ...ended]],
   ['a signal', 'completed', [...started, ...ended]],
   ['a step hangs', 'timed-out', [...started, ...ended], 1],
-  ['a service hangs', 'timed-out', [...started, ...withoutServices], 1],
+  ['a service hangs', 'timed-out', [...started, ...ended], 1],
   ['a step throws', 'failed', [...started, ...ended], 1],
   ['a document never closes', 'completed', [...started, 'beforeShutdown', ...ended]],
   ['the host does not close', 'timed-out', [...started, ...ended], 1],
