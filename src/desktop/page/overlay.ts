@@ -4,6 +4,7 @@ const LOOK = `
   * { box-sizing: border-box; font: inherit; color: inherit; }
   .panel {
     position: fixed; margin: 0; padding: 0.25rem; overflow: auto; max-height: 100%; user-select: none;
+    app-region: no-drag; /* also over a page that is there to drag its window by */
     font: var(--type-size-14, 13px) / var(--type-leading-20, 1.4) var(--qor-font-family, system-ui, sans-serif);
     color: hsl(var(--popover-foreground, 0 0% 10%));
     background: hsl(var(--popover, 0 0% 100%)); border: 1px solid hsl(var(--border, 0 0% 80%));
