@@ -91,13 +91,7 @@ async function start(): Promise<void> {
     shown.resolve();
     void services.prepareRelease();
   }, PAGE_START_MS);
-  const openNewMainWindow = () => createMainWindow(windowNeeds);
   openWindow = openNewMainWindow;
-  configureNativeWindowCoordinator({
-    showOrCreateMainWindow: async () => (lastFocusedAppWindow() ?? mainWindow() ?? (await openNewMainWindow())).show(),
-    openNewMainWindow,
-    refreshNativeChrome: keepApplicationMenu(shell, services),
-  });
   startup.applyShortcutSettings(services.settingsService.get('shortcuts'));
   await openMarketplaceLinksWith(showMarketplaceLink);
 }
@@ -154,9 +148,17 @@ async function boot(homeOutcome: HomeOutcome, firstWindowShown: Promise<void>): 
     isTrustedChrome: (sender) => pageWindowOf(sender) !== undefined,
     isProduction: isPackaged,
   });
+  // The keys of the menu work as soon as the page does.
+  configureNativeWindowCoordinator({
+    showOrCreateMainWindow: async () => (lastFocusedAppWindow() ?? mainWindow() ?? (await openNewMainWindow())).show(),
+    openNewMainWindow,
+    refreshNativeChrome: keepApplicationMenu(shell, services),
+  });
   windowNeeds.crashReload.beginServing();
   return services;
 }
+
+const openNewMainWindow = () => createMainWindow(windowNeeds);
 
 /** The user has started Qor once more, and means this one. Only while it ends does the new one wait for its turn. */
 function takeLaunch(link: string | undefined): boolean {
