@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { after, before, test } from 'node:test';
+import { after, before, mock, test } from 'node:test';
 import {
   brokenToolCall,
   contextTooLong,
@@ -11,10 +11,11 @@ import {
 } from '../../../../test/model-server/model-server.ts';
 import { installModelCatalog, type ModelCatalog } from '../../../shared/models/catalog.ts';
 import type { LLMVendor } from '../../../shared/models/vendors.ts';
+import { TOOL_TIMEOUT_POLICY } from '../../../shared/tool-timeout-policy.ts';
 import type { FetchFunction } from '../../permissions/network/safe-fetch.ts';
 import type { ModelTurnRequest, ProviderErrorEvent, ProviderStreamEvent } from '../provider.ts';
 import type { AdapterExtras } from './sdk-models.ts';
-import { ProviderSilenceError, watchSilence } from './stream-watch.ts';
+import { ProviderSilenceError } from './stream-watch.ts';
 import { UnifiedSdkProvider } from './unified-sdk-provider.ts';
 
 const claudeModels = {
@@ -119,11 +120,21 @@ for (const [name, route, keyHeader] of WIRES) {
 }
 
 test('a provider that falls silent in the middle of an answer ends in a time-out', async () => {
-  const fetch = watchSilence(globalThis.fetch, 100);
-  const events = await stream({ text: ['Hel', 'lo', ' there'], ending: 'silence' }, {}, { fetch });
+  const silenceMs = TOOL_TIMEOUT_POLICY.modelStreamIdleCeilingMs;
+  server.setScript({ text: ['Hel', 'lo', ' there'], ending: 'silence' });
+  const provider = new UnifiedSdkProvider('ollama', KEY, server.baseUrl('openai-chat'));
+  const events: ProviderStreamEvent[] = [];
+  mock.timers.enable({ apis: ['setTimeout'] });
+  try {
+    for await (const event of provider.streamTurn(ask)) {
+      if (events.push(event) === 1) setImmediate(() => mock.timers.tick(silenceMs));
+    }
+  } finally {
+    mock.timers.reset();
+  }
   assert.deepEqual(events[0], { type: 'text_delta', text: 'Hel' });
   const { code, classification, error } = errorOf(events);
-  assert.deepEqual([code, classification, error], ['timeout', 'network', new ProviderSilenceError(100).message]);
+  assert.deepEqual([code, classification, error], ['timeout', 'network', new ProviderSilenceError(silenceMs).message]);
 });
 
 test('an abort ends a stream that says nothing', async () => {
