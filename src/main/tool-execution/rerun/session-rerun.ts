@@ -90,6 +90,7 @@ async function storedCall(
 async function fitsSchema(tool: ToolRecord, input: unknown): Promise<boolean> {
   const schema = tool.toJsonSchema();
   if (!isRecord(schema) || schema['$async'] === true) return false;
-  const { z } = await import('zod');
-  return z.fromJSONSchema(schema).safeParse(input).success;
+  // By its name: taken whole, the library brings its messages in 60 languages into every start of the host.
+  const { fromJSONSchema } = await import('zod');
+  return fromJSONSchema(schema).safeParse(input).success;
 }
