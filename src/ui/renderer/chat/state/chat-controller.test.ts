@@ -185,13 +185,14 @@ test('a history that arrives late keeps what was written before it', () => {
 test('a page that comes in the middle of a turn shows the whole answer, and that it goes on', () => {
   const { chat, frame, texts } = open();
   frame({ type: 'text_delta', text: 'lo', streamId: 4 }); // the host counts it in what it answers
+  frame({ type: 'text_delta', text: ' th', streamId: 4 }); // this came after it
   chat.applyInitialSession([{ kind: 'user', text: 'Hi', messageId: 'm0' }]);
   chat.joinTurn({ streamId: 4, text: 'Hello', thought: 'Hm' });
   assert.deepEqual(
     [texts(), chat.getSnapshot().streaming],
-    [['user: Hi', 'reasoning: Hm…', 'assistant: Hello…'], true],
+    [['user: Hi', 'reasoning: Hm…', 'assistant: Hello th…'], true],
   );
-  frame({ type: 'text_delta', text: ' there', streamId: 4 });
+  frame({ type: 'text_delta', text: 'ere', streamId: 4 });
   frame({ type: 'done', streamId: 4 });
   chat.joinTurn({ streamId: 4, text: 'Hello', thought: 'Hm' }); // the answer of the host came after the end
   assert.deepEqual([texts().at(-1), chat.getSnapshot().streaming], ['assistant: Hello there', false]);

@@ -266,13 +266,18 @@ export class ChatController {
     const isOver = this.#turn === 'none' && streamId <= this.#streamId;
     if (isOver || streamId < this.#streamId) return;
     if (this.#turn === 'none') this.#startedTurn += 1;
+    // The stream may have gone on while the answer was on its way.
+    const heard = streamId === this.#streamId ? this.#round : NEW_TURN;
     this.#streamId = streamId;
     this.#turn = 'running';
     const thoughts = applyTurnFrame(
       { entries: this.#state.entries, round: NEW_TURN },
-      { type: 'reasoning_delta', text: thought },
+      { type: 'reasoning_delta', text: continued(thought, heard.thought) },
     );
-    const { entries, round } = applyTurnFrame(thoughts, { type: 'text_delta', text });
+    const { entries, round } = applyTurnFrame(thoughts, {
+      type: 'text_delta',
+      text: continued(text, heard.text),
+    });
     this.#round = round;
     this.#change({ entries });
   };
@@ -496,6 +501,13 @@ export class ChatController {
       appendSystemEntry: this.appendSystemEntry,
     });
   }
+}
+
+/** The whole of a text, of which one part is known from its beginning and another up to its end. */
+function continued(beginning: string, end: string): string {
+  let common = Math.min(beginning.length, end.length);
+  while (!beginning.endsWith(end.slice(0, common))) common -= 1;
+  return beginning + end.slice(common);
 }
 
 const isKnown = ({ messageId }: UserEntry, known: ReadonlySet<unknown>) =>
