@@ -1,6 +1,7 @@
 // Files that guests save. The browser asks the user where; we decide whether it may, and tell how far it is.
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import path from 'node:path';
+import { writeUtf8FileAtomic } from '../main/files/atomic-write.ts';
 import { Emitter } from '../shared/event.ts';
 import type { ProtocolClient } from './protocol.ts';
 import type { Download, DownloadProgress, PageContents } from './types.ts';
@@ -41,13 +42,13 @@ export async function followDownloads({ client, headless, folder, pageOf, admits
   });
 }
 
-/** The browser reads it when it starts. */
+/** The browser reads it when it starts. The same file holds all that it remembers of its pages, so it is touched once. */
 export async function askWhereToSave(profilePath: string): Promise<void> {
   const file = path.join(profilePath, 'Default', 'Preferences');
   const preferences = await readFile(file, 'utf8')
-    .then((text) => JSON.parse(text) as { download?: object })
+    .then((text) => JSON.parse(text) as { download?: { prompt_for_download?: boolean } })
     .catch(() => ({ download: undefined })); // the first start
+  if (preferences.download?.prompt_for_download) return;
   const download = { ...preferences.download, prompt_for_download: true };
-  await mkdir(path.dirname(file), { recursive: true });
-  await writeFile(file, JSON.stringify({ ...preferences, download }));
+  await writeUtf8FileAtomic(file, JSON.stringify({ ...preferences, download }));
 }

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { test } from 'node:test';
+import { askWhereToSave } from './downloads.ts';
 import { findBrowser } from './find-browser.ts';
 import { createDesktopEntries } from './login-item.ts';
 import { createSystemOpener } from './open-externally.ts';
@@ -60,6 +61,20 @@ test('the login item is written, read and removed', async (t) => {
   assert.match(entry, /^Exec="\/opt\/my \\\\"Qor\\\\"\/qor"$/m);
   await entries.setLoginItem({ openAtLogin: false });
   assert.deepEqual(await entries.getLoginItem(), { openAtLogin: false });
+});
+
+test('the browser keeps all that it remembers when it is told to ask where files go', async (t) => {
+  const profile = await mkdtemp(path.join(tmpdir(), 'qor-profile-'));
+  t.after(() => rm(profile, { recursive: true }));
+  const file = path.join(profile, 'Default/Preferences');
+  await mkdir(path.dirname(file));
+  await writeFile(file, '{"web_apps":1,"download":{"default_directory":"/d"}}');
+  await askWhereToSave(profile);
+  const { ino } = await stat(file);
+  await askWhereToSave(profile); // as every later start does
+  assert.equal((await stat(file)).ino, ino);
+  const download = { default_directory: '/d', prompt_for_download: true };
+  assert.deepEqual(JSON.parse(await readFile(file, 'utf8')), { web_apps: 1, download });
 });
 
 test('a clock that jumps tells that the machine has slept', (t) => {
