@@ -220,10 +220,8 @@ export function registerSubscriptionRequests(
   });
 
   async function selectRuntime(activeChatRuntime: ActiveChatRuntime): Promise<void> {
-    const llm = settingsService.get('llm');
-    const { installedProviderPresets } = settingsService.get('marketplace');
     await settingsService.patch({ llm: { activeChatRuntime } });
-    await effects.applyLlmSettingsChange(llm, installedProviderPresets);
+    await effects.applyLlmSettingsChange();
   }
 
   async function chooseProgram(sender: MessageSender): Promise<string | undefined> {

@@ -2,9 +2,6 @@ import type { AppSettings } from '../../../shared/app-settings.ts';
 import { canonicalStringify } from '../../../shared/canonical-json.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import { SETTINGS } from '../../../shared/ipc-channels.ts';
-import type { LlmSettings } from '../../../shared/models/llm-settings.ts';
-import type { InstalledProviderPreset } from '../../../shared/models/provider-preset.ts';
-import { llmRouteBaseUrlSignature } from '../../../shared/models/vendor-settings.ts';
 import type { IpcFailure } from '../../../contract/ipc-result.ts';
 import type { SettingsService } from '../../settings/settings-service.ts';
 import { createLogger } from '../../logging/logger.ts';
@@ -13,8 +10,8 @@ import type { MessageWindow } from '../messages.ts';
 import { LatestRun } from './latest-run.ts';
 import { type ReviewerNeeds, ReviewerWiring } from './reviewer-wiring.ts';
 
-// What has to follow the settings: the models of the conversations and of the reviewer, the network of sandboxed
-// commands, shortcuts, the start at login, and every window.
+// What has to follow the settings: the models of the conversations and of the reviewer, shortcuts, the start at login, and
+// every window. The network of sandboxed commands follows them by itself.
 const log = createLogger('settings');
 
 interface Conversation {
@@ -41,19 +38,12 @@ export interface EffectsNeeds extends ReviewerNeeds {
   readonly listChatGroupLoops?: () => readonly { readonly loop: Conversation }[];
   /** Some plugins may reach the vendor in use, whichever it is. */
   readonly refreshActiveLlmWildcard?: () => unknown;
-  readonly refreshSandboxNetworkConfig?: () => Promise<unknown>;
   readonly desktop?: { readonly startup?: StartupServices };
-}
-
-export interface SettingsBefore {
-  readonly endpoints: string;
-  readonly startup: string;
 }
 
 export class SettingsEffects {
   readonly reviewer: ReviewerWiring;
   readonly #needs: EffectsNeeds;
-  readonly #sandbox = new LatestRun(async () => this.#needs.refreshSandboxNetworkConfig?.());
   readonly #startup = new LatestRun(() => this.#applyStartup());
 
   constructor(needs: EffectsNeeds) {
@@ -61,16 +51,17 @@ export class SettingsEffects {
     this.reviewer = new ReviewerWiring(needs);
   }
 
-  /** Taken before a change: what differs afterwards is brought in line. */
-  before(): SettingsBefore {
-    return { endpoints: this.#endpoints(), startup: this.#startupSettings() };
+  /** What the system keeps for the application. Taken before a change: what differs afterwards is brought in line. */
+  startupSettings(): string {
+    const { settingsService } = this.#needs;
+    const { launchAtStartup, launchMinimized } = settingsService.get('system');
+    return canonicalStringify([settingsService.get('shortcuts'), launchAtStartup, launchMinimized]);
   }
 
   /** For every saved change. Nothing here can fail it any more. */
-  async settle(before: SettingsBefore): Promise<void> {
+  async settle(startupBefore: string): Promise<void> {
     this.#needs.refreshActiveLlmWildcard?.();
-    if (before.endpoints !== this.#endpoints()) void this.#refreshSandbox();
-    if (before.startup !== this.#startupSettings()) {
+    if (startupBefore !== this.startupSettings()) {
       await this.#startup
         .request()
         .catch((error: unknown) =>
@@ -80,10 +71,7 @@ export class SettingsEffects {
   }
 
   /** The models section was changed and saved by other means than a change of the settings. */
-  async applyLlmSettingsChange(
-    previous: LlmSettings,
-    previousPresets: readonly InstalledProviderPreset[],
-  ): Promise<IpcFailure | null> {
+  async applyLlmSettingsChange(): Promise<IpcFailure | null> {
     let failure: IpcFailure | null = null;
     try {
       await this.reviewer.follow();
@@ -92,7 +80,6 @@ export class SettingsEffects {
     }
     this.refreshConversations();
     this.#needs.refreshActiveLlmWildcard?.();
-    if (llmRouteBaseUrlSignature(previous, previousPresets) !== this.#endpoints()) await this.#refreshSandbox();
     this.announce();
     return failure;
   }
@@ -118,14 +105,6 @@ export class SettingsEffects {
     emit(this.#needs.getAppWindows(), SETTINGS.updated, this.#needs.settingsService.getAll());
   }
 
-  async #refreshSandbox(): Promise<void> {
-    try {
-      await this.#sandbox.request();
-    } catch (error) {
-      log.warn('the network of sandboxed commands was not brought up to date: %s', errorMessageOf(error));
-    }
-  }
-
   async #applyStartup(): Promise<void> {
     const { settingsService, desktop } = this.#needs;
     if (!desktop?.startup) return;
@@ -133,17 +112,5 @@ export class SettingsEffects {
     const { launchAtStartup, launchMinimized } = settingsService.get('system');
     const requested = { launchAtStartup, launchMinimized };
     log.info({ requested, outcome: await desktop.startup.applyLaunchAtStartup(requested) }, 'start at login');
-  }
-
-  #endpoints(): string {
-    const { settingsService } = this.#needs;
-    const { installedProviderPresets } = settingsService.get('marketplace');
-    return llmRouteBaseUrlSignature(settingsService.get('llm'), installedProviderPresets);
-  }
-
-  #startupSettings(): string {
-    const { settingsService } = this.#needs;
-    const { launchAtStartup, launchMinimized } = settingsService.get('system');
-    return canonicalStringify([settingsService.get('shortcuts'), launchAtStartup, launchMinimized]);
   }
 }

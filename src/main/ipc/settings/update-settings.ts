@@ -38,7 +38,7 @@ export async function updateSettings(
   if (refusal?.error === 'active-chat-runtime-requires-subscription-selection') recordRefusedRuntimeChange();
   if (refusal) return refusal;
 
-  const before = effects.before();
+  const startupBefore = effects.startupSettings();
   let patch = change;
   let hasLayout = false;
   if (change.system?.mainLayout !== undefined) {
@@ -65,7 +65,7 @@ export async function updateSettings(
   }
 
   const failure = isAboutModels ? await followWithReviewer(effects, llm) : undefined;
-  await effects.settle(before);
+  await effects.settle(startupBefore);
   if (Object.hasOwn(change, 'marketplace')) marketplaceSettingsChanged();
   effects.announce();
   return failure ?? settingsService.getAll();
