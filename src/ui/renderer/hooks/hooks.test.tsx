@@ -92,7 +92,12 @@ test('copying twice keeps the mark until the second delay ends', async () => {
 
 test('a closing panel stays until it has moved out, unless it is opened again', () => {
   mock.timers.enable({ apis: ['setTimeout'] });
+  const frames = mock.method(globalThis, 'requestAnimationFrame', (draw: () => void) => setTimeout(draw, 16));
   const { result, rerender } = renderHook(({ open }) => usePresence(open), { initialProps: { open: true } });
+  assert.deepEqual([result.current.present, result.current.expanded], [true, false]);
+  act(() => mock.timers.tick(16));
+  act(() => mock.timers.tick(16));
+  assert.equal(result.current.expanded, true);
   rerender({ open: false });
   act(() => mock.timers.tick(200));
   assert.deepEqual([result.current.present, result.current.expanded], [true, false]);
@@ -102,6 +107,7 @@ test('a closing panel stays until it has moved out, unless it is opened again', 
   rerender({ open: false });
   act(() => mock.timers.tick(300));
   assert.equal(result.current.present, false);
+  frames.mock.restore();
 });
 
 function fakeMenus() {

@@ -120,8 +120,11 @@ test('a narrow window shows one pane, and its sidebar over it', async () => {
   await page.setViewportSize({ width: 360, height: 700 });
   await pane(page, 'group-1').getByTestId('pane-hidden-panes').waitFor();
   assert.deepEqual(await placesOf(page), { 'group-1': '0 0 100 100' });
+  await page.waitForTimeout(400); // a closed sidebar has settled by then, and must open all the same
   await page.getByTestId('sidebar-show').click();
   await page.getByText('tree').waitFor();
+  await page.locator('.bg-overlay\\/30').waitFor();
+  assert.equal(await page.getByText('tree').count(), 1, 'it stays once it has slid in');
   await page.mouse.click(350, 400);
   await page.getByText('tree').waitFor({ state: 'detached' });
   await page.close();
