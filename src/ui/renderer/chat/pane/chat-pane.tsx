@@ -160,7 +160,8 @@ function usePlace(
         startNewChat: async (project, text) => {
           const isStarted = await sessions.startNew(project);
           if (isStarted && text !== undefined) draft.setText(text);
-          else if (isStarted && focused) draft.focus();
+          // A chat behind another view can take the focus once it is shown.
+          else if (isStarted && focused) requestAnimationFrame(draft.focus);
           return isStarted;
         },
         prefillComposer: draft.setText,
