@@ -37,8 +37,9 @@ test('a page that crashes comes back, and one that keeps crashing does not', asy
     'new',
   );
   assert.equal(await qor.evaluate('qorApi.getSettings().then(({ appearance }) => appearance.schemaVersion)'), 3);
-  qor.command('Page.crash').catch(() => {});
-  await qor.logged('render-process-gone reload suppressed to avoid crash loop');
+  // Only crashes in quick succession count, and a busy machine takes its time to show the page again.
+  const isGivenUp = qor.logged('render-process-gone reload suppressed to avoid crash loop').then(() => true);
+  while (!(await Promise.race([isGivenUp, delay(200, false)]))) qor.command('Page.crash').catch(() => {});
 });
 
 test('when the browser crashes the window opens again, and what the program does goes on', async (t) => {
