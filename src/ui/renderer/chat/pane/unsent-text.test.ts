@@ -25,7 +25,7 @@ function open() {
 test('what was written comes back to a new page: queued messages, the draft and pasted text, but nothing twice', () => {
   localStorage.clear();
   const first = open();
-  first.queue.add('Queued 하나');
+  first.queue.markHandedOff([first.queue.add('Queued 하나').id], 'Queued 하나'); // no turn has read it yet
   first.draft.setText('See ');
   first.draft.attach([{ kind: 'paste', n: 1, text: 'a\nb', lines: 2 } as never]);
   first.draft.insertAtCursor('please');

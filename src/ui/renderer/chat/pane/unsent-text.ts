@@ -7,7 +7,8 @@ import type { QueueKeeper } from './queue-keeper.ts';
 
 interface Unsent {
   draft: Pick<ComposerDraft, 'subscribe' | 'getSnapshot' | 'type'>;
-  queue: Pick<MessageQueueStore, 'subscribe' | 'getPending'>;
+  /** Also what the running turn has but did not read: it may end before that. */
+  queue: Pick<MessageQueueStore, 'subscribe' | 'getItems'>;
   /** What was queued in conversations that are not on screen. */
   queueKeeper: Pick<QueueKeeper, 'getAway'>;
   /** What an app proposed must not come back as the user's words. */
@@ -27,7 +28,7 @@ export function keepUnsentText(
   let kept = storage.getItem(key) ?? '';
   if (kept !== '' && draft.getSnapshot().text === '') draft.type(kept);
   const save = () => {
-    const queued = [...queueKeeper.getAway(), ...queue.getPending()].filter(({ appSource }) => appSource === undefined);
+    const queued = [...queueKeeper.getAway(), ...queue.getItems()].filter(({ appSource }) => appSource === undefined);
     const texts = [...queued.map(({ text }) => text), appDrafts.ownWordsIn(textOf(draft.getSnapshot()))];
     const unsent = texts.filter((text) => text.trim() !== '').join('\n\n');
     if (unsent === kept) return;
