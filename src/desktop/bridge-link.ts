@@ -13,8 +13,6 @@ interface BridgeNeeds {
   world: string;
   senderOf: (frameId: string) => Sender | undefined;
   take: (sender: Sender, message: FromPage, reply: (message: ToPage) => void) => void;
-  /** The main frame has a new document, whose own scripts run later. */
-  onStarted?: () => void;
 }
 
 export class BridgeLink {
@@ -32,9 +30,7 @@ export class BridgeLink {
       const frameId = (context.auxData as { frameId?: string } | undefined)?.frameId;
       if (context.name !== world || !frameId) return;
       this.#frames.set(context.id, frameId);
-      if (!needs.senderOf(frameId)?.frame.isMain) return;
-      this.#mainContext = context.id;
-      needs.onStarted?.();
+      if (needs.senderOf(frameId)?.frame.isMain) this.#mainContext = context.id;
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => this.#forget(executionContextId));
     const forgetAll = () => [...this.#frames.keys()].forEach((id) => this.#forget(id));

@@ -58,7 +58,6 @@ export class Window implements AppWindow {
       world: BRIDGE_WORLD,
       senderOf: (frameId) => contents.senderOf(frameId),
       take: (sender, message, reply) => this.#take(sender, message, reply),
-      onStarted: () => this.sendAccelerators(), // before the page can be seen, so no early key is lost
     });
     this.dialogs = createWindowDialogs((order, ...args) => this.bridge.order(order, ...args));
     this.guests = new Guests({
@@ -87,7 +86,10 @@ export class Window implements AppWindow {
     contents.on('did-navigate', () => {
       this.guests.clear(); // they went with the last document
     });
-    contents.on('dom-ready', () => this.#paintEdge());
+    contents.on('dom-ready', () => {
+      this.#paintEdge();
+      this.sendAccelerators();
+    });
     contents.on('destroyed', () => {
       this.guests.clear();
       this.#events.fire('closed');
