@@ -31,4 +31,9 @@ test('a new user without any key connects to a model server, picks one of its mo
   assert.equal(server.requests.at(-1)?.model, 'large');
   const { llm } = await qor.evaluate('qorApi.getSettings()');
   assert.deepEqual([llm.provider, llm.vendors.ollama.model], ['ollama', 'large']);
+
+  await qor.press('Control+,');
+  await qor.waitFor(`document.querySelector('${id('connection-row:ollama')}')`);
+  await qor.click(id('sidebar-launch-chat')); // from another view, too, the next thing is to write
+  await qor.waitFor(`document.activeElement.closest('${id(TEST_IDS.composer)}')`);
 });
