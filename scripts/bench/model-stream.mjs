@@ -12,12 +12,24 @@ import { createVendorProvider } from '../../src/main/models/provider-lazy.ts';
 const DELTAS = 2_000;
 const model = 'bench-model';
 
-export const name = 'model stream, 2,000 deltas';
-export const limit = 1.2;
+const words = Array.from({ length: DELTAS }, (_, index) => `word${index} `);
 
-export async function run() {
+export const rows = [
+  {
+    name: 'model stream, first delta',
+    limit: 1.2,
+    run: () => measure({ text: 'word ', pauseMs: 5 }, 1, 40), // its wire opens with a piece of its own
+  },
+  {
+    name: 'model stream, 2,000 deltas',
+    limit: 1.2,
+    run: () => measure({ text: words }, DELTAS, 25),
+  },
+];
+
+async function measure(script, deltas, rounds) {
   installModelCatalog({ schemaVersion: 1, providers: {} });
-  const server = await startModelServer();
+  const server = await startModelServer({ script });
   const baseUrl = server.baseUrl('openai-chat');
   const sdkModel = createOpenAICompatible({ name: 'bench', baseURL: baseUrl, includeUsage: true })(model);
   const alone = () => streamText({ model: sdkModel, prompt: 'go', maxRetries: 0 }).stream;
@@ -26,13 +38,8 @@ export async function run() {
   const primary = createVendorProvider({ vendor: 'ollama', apiKey: '', model, baseUrl, fetch });
   const provider = new FallbackProvider(primary, [], async () => '');
   const request = { systemPrompt: '', messages: [{ role: 'user', content: 'go' }], model };
-  const through = () => provider.streamTurn(request);
-
   try {
-    server.setScript({ text: 'word ', pauseMs: 5 }); // its wire opens with a piece of its own
-    const firstDelta = await compare(alone, through, 1, 40);
-    server.setScript({ text: Array.from({ length: DELTAS }, (_, index) => `word${index} `) });
-    return { ...(await compare(alone, through, DELTAS, 25)), firstDelta };
+    return await compare(alone, () => provider.streamTurn(request), deltas, rounds);
   } finally {
     await server.close();
   }
