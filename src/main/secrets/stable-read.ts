@@ -40,11 +40,11 @@ export function readStableRegularFileUtf8(
   }
 }
 
-/** Positioned reads from the start; nothing when the file ends too early. */
-export function readExactly(descriptor: number, length: number): Buffer | undefined {
+/** Positioned reads; nothing when the file ends too early. */
+export function readExactly(descriptor: number, length: number, start = 0): Buffer | undefined {
   const bytes = Buffer.alloc(length);
   for (let at = 0; at < length;) {
-    const count = readSync(descriptor, bytes, at, length - at, at);
+    const count = readSync(descriptor, bytes, at, length - at, start + at);
     if (count === 0) return undefined;
     at += count;
   }

@@ -1,6 +1,5 @@
-import { closeSync, fsyncSync, openSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
-import { OWNER_ONLY_FILE } from '../../files/atomic-write.ts';
+import { appendDurablySync } from '../../files/durable-append.ts';
 import {
   computeDailySeal,
   computeLineHmac,
@@ -31,13 +30,6 @@ export function boundRow(secret: string, previous: string, fields: string): stri
 
 /** Nothing in here waits: between the last row and the new seal nobody else may write. */
 export function appendSealedRow(day: AuditDay, line: string): void {
-  const bytes = Buffer.from(`${line}\n`);
-  const file = openSync(auditDayPath(day), 'a', OWNER_ONLY_FILE);
-  try {
-    for (let at = 0; at < bytes.length;) at += writeSync(file, bytes, at);
-    fsyncSync(file);
-  } finally {
-    closeSync(file);
-  }
+  appendDurablySync(auditDayPath(day), `${line}\n`);
   day.seals?.write(sealKeyName(day.date), computeDailySeal(day.secret, line));
 }
