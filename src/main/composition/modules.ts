@@ -11,6 +11,7 @@ import { privacySwitch } from './slots/privacy-switch.ts';
 import { sandbox } from './slots/sandbox.ts';
 import { permissions } from './slots/permissions.ts';
 import { terminals } from './slots/terminals.ts';
+import { browser } from './slots/browser.ts';
 import { revocations } from './slots/revocations.ts';
 import { routinesStore } from './slots/routines-store.ts';
 import { pluginRuntime } from './slots/plugin-runtime.ts';
@@ -46,6 +47,7 @@ export const modules: readonly CompositionModule[] = [
   sandbox,
   permissions,
   terminals,
+  browser,
   revocations,
   routinesStore,
   pluginRuntime,
