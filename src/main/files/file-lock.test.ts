@@ -59,3 +59,11 @@ test('the lock of a killed process is waited for until it no longer counts', asy
   utimesSync(`${path}.lock`, silentSince, silentSince);
   assert.equal(await withFileLock(path, () => 'entered'), 'entered');
 });
+
+test('a place that takes no lock is refused at once', { timeout: 8_000 }, async () => {
+  const path = join(root, 'e'.repeat(252)); // there is no room for the ending of the lock's name
+  await assert.rejects(
+    withFileLock(path, () => 'entered'),
+    { code: 'ENAMETOOLONG' },
+  );
+});

@@ -2,6 +2,7 @@
 // itself may be replaced by a rename while it is held.
 import { mkdir, open } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { KeyedQueue } from '../../shared/keyed-queue.ts';
 import { OWNER_ONLY_FILE, OWNER_ONLY_FOLDER } from './atomic-write.ts';
 
@@ -66,17 +67,27 @@ async function runLocked<T>(
 async function acquire(target: string, stale: number, retries: number): Promise<() => Promise<void>> {
   const { lock } = await import('proper-lockfile');
   let compromise: Error | undefined;
-  const unlock = await lock(target, {
+  const options = {
     stale,
-    retries: { retries, factor: 2, minTimeout: 50, maxTimeout: 500 },
     realpath: false,
-    onCompromised: (error) => {
+    onCompromised: (error: Error) => {
       compromise ??= error;
     },
-  });
+  };
+  let unlock: (() => Promise<void>) | undefined;
+  for (let attempt = 0; !unlock; attempt++) {
+    try {
+      unlock = await lock(target, options);
+    } catch (error) {
+      // The library's own retries would also wait for a folder that nobody may write in.
+      if ((error as NodeJS.ErrnoException).code !== 'ELOCKED' || attempt >= retries) throw error;
+      await setTimeout(Math.min(50 * 2 ** attempt, 500));
+    }
+  }
+  const held = unlock;
   return async () => {
     if (compromise) throw compromise; // the lock is no longer ours to remove
-    await unlock();
+    await held();
   };
 }
 
