@@ -1,6 +1,7 @@
 import { agentEventsSurface } from './agent-events-surface.ts';
 import { appearanceApiSurface } from './appearance-surface.ts';
 import { applicationSurface } from './application-surface.ts';
+import { buildBrowserTabsApiSurface } from './browser-api-surface.ts';
 import type { Channels } from './channels.ts';
 import { contentSurface } from './content-surface.ts';
 import { diagnosticsSurface } from './diagnostics-surface.ts';
@@ -28,6 +29,7 @@ export const buildInternalApiSurface = (channels: Channels) => ({
   ...agentEventsSurface(channels),
   ...appearanceApiSurface(channels),
   ...applicationSurface(channels),
+  browserTabs: buildBrowserTabsApiSurface(channels),
   ...contentSurface(channels),
   ...diagnosticsSurface(channels),
   documentEngine: buildDocumentEngineApiSurface(channels),

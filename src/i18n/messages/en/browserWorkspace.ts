@@ -1,0 +1,3 @@
+export default {
+  'browserWorkspace.title': 'Web page',
+};

@@ -1,0 +1,3 @@
+export default {
+  'webSurface.mountedElsewhere': 'This page is shown elsewhere in this window.',
+};

@@ -1,0 +1,3 @@
+export default {
+  'browserWorkspace.title': '웹 페이지',
+};
