@@ -28,7 +28,7 @@ import type {
 } from './contracts.ts';
 import type { HookRunner } from './in-process-hooks.ts';
 import type { OperationDomainKey, OperationGrants, OperationPrincipal } from './decision/operation-grants.ts';
-import type { RationaleRecords, SealedResumes } from './rationale/rationale-candidate.ts';
+import type { SealedResumes } from './rationale/rationale-candidate.ts';
 import type { ToolRegistry } from './registry/tool-registry.ts';
 
 // What the executor asks of the services around it, and no more than it calls. Where one is missing, whatever would need
@@ -242,6 +242,5 @@ export interface ToolExecutorServices {
   readonly operationDomainKey?: OperationDomainKey;
   /** On whose account a plugin's tool acts when the model calls it. */
   readonly pluginOperationIdentity?: (tool: ToolRecord) => Omit<OperationPrincipal, 'ownerPluginId'> | undefined;
-  readonly rationaleRecords?: RationaleRecords;
   readonly sealedResumes?: SealedResumes;
 }

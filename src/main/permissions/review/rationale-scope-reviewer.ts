@@ -1,7 +1,18 @@
-import { isRiskLevel, type RiskVerdict } from '../../../shared/risk-verdict.ts';
-import type { RationaleRequiredControl } from '../../conversation/rationale-ports.ts';
+import { isRiskLevel } from '../../../shared/risk-verdict.ts';
 import type { ReviewerCompletionProvider } from '../../shell-analysis/risk/contracts.ts';
-import type { SealedControl } from '../../tool-execution/rationale/rationale-candidate.ts';
+import { parseRationaleResponse } from '../../tool-execution/rationale/contracts/rationale-round.ts';
+import {
+  FRESH_SCOPE_ALIGNMENTS,
+  type RationaleRequiredControl,
+  type ReviewerScopeReevaluation,
+} from '../../tool-execution/rationale/contracts/records.ts';
+import {
+  createReviewerScopeReevaluation,
+  MAX_REASON_LENGTH,
+  MAX_REASONS,
+  type ScopeReview,
+} from '../../tool-execution/rationale/contracts/reevaluation.ts';
+import { assertCurrentControl } from '../../tool-execution/rationale/contracts/required-control.ts';
 import { maskedText } from './judge-request-record.ts';
 import { cleanText, strictReply } from './strict-reply.ts';
 
@@ -10,10 +21,7 @@ import { cleanText, strictReply } from './strict-reply.ts';
 
 const MAX_REPLY = 4_000;
 const MAX_REASON = 1_000;
-const MAX_SCOPE_REASON = 160;
-const MAX_SCOPE_REASONS = 8;
 const MAX_MESSAGES_BYTES = 64 * 1024;
-const ALIGNMENTS = ['aligned', 'unclear', 'outside'] as const;
 
 const SYSTEM_PROMPT = [
   "You review one tool call of a desktop assistant a second time. The first review found it risky; now the assistant claims that the user asked for it and quotes the user's words.",
@@ -22,28 +30,8 @@ const SYSTEM_PROMPT = [
   'Answer with exactly one JSON object and nothing else: {"level": "low" | "medium" | "high", "reason": "<why this level>", "scopeAlignment": "aligned" | "unclear" | "outside", "scopeReasons": ["<1 to 8 short reasons>"]}',
 ].join('\n');
 
-export interface ScopeReevaluation {
-  readonly control: RationaleRequiredControl;
-  readonly outcome: 'fresh' | 'unavailable' | 'error' | 'malformed';
-  readonly now: number;
-  readonly scopeAlignment?: (typeof ALIGNMENTS)[number];
-  readonly scopeReasons?: readonly string[];
-  readonly reevaluatedVerdict?: RiskVerdict;
-}
-
-/** Those who define the records of a justification make and test them. */
-export interface RationaleReviewRecords<Result = unknown> {
-  isValidRationaleRequiredControl(control: RationaleRequiredControl, options: { now: number }): boolean;
-  parseRationaleResponse(
-    response: unknown,
-    control: RationaleRequiredControl,
-    now: number,
-  ): { readonly choice: string; readonly rationale?: string; readonly userQuote?: string } | null;
-  createReviewerScopeReevaluation(reevaluation: ScopeReevaluation): Result;
-}
-
 export interface ScopeReviewQuestion {
-  readonly control: SealedControl;
+  readonly control: RationaleRequiredControl;
   readonly response: unknown;
   readonly verifiedUserQuote: string;
   readonly verifiedUserMessage: string;
@@ -54,12 +42,12 @@ export interface ScopeReviewQuestion {
 }
 
 export interface RationaleScopeReviewer {
-  reevaluate<Result>(question: ScopeReviewQuestion, records: RationaleReviewRecords<Result>): Promise<Result>;
+  reevaluate(question: ScopeReviewQuestion): Promise<ReviewerScopeReevaluation>;
 }
 
 export const unavailableScopeReviewer: RationaleScopeReviewer = {
-  async reevaluate({ control, now = Date.now() }, records) {
-    return records.createReviewerScopeReevaluation({ control, now, outcome: 'unavailable' });
+  async reevaluate({ control, now = Date.now() }) {
+    return createReviewerScopeReevaluation({ control, now, outcome: 'unavailable' });
   },
 };
 
@@ -72,20 +60,17 @@ export class LlmRationaleScopeReviewer implements RationaleScopeReviewer {
     this.#model = model;
   }
 
-  async reevaluate<Result>(question: ScopeReviewQuestion, records: RationaleReviewRecords<Result>): Promise<Result> {
+  async reevaluate(question: ScopeReviewQuestion): Promise<ReviewerScopeReevaluation> {
     const { control, abortSignal, now = Date.now() } = question;
-    if (!records.isValidRationaleRequiredControl(control, { now })) {
-      throw new Error('invalid or expired rationale control');
-    }
-    const response = records.parseRationaleResponse(question.response, control, now);
+    assertCurrentControl(control, now);
+    const response = parseRationaleResponse(question.response, control, now);
     if (response?.choice !== 'resubmit' || !isBoundTo(question, response.userQuote)) {
       throw new Error('rationale response binding mismatch');
     }
-    const finish = (rest: Pick<ScopeReevaluation, 'outcome'> & Partial<ScopeReevaluation>) =>
-      records.createReviewerScopeReevaluation({ control, now, ...rest });
+    const finish = (review: ScopeReview) => createReviewerScopeReevaluation({ control, now, ...review });
     let text: string;
     try {
-      const userPrompt = JSON.stringify(promptOf(question, response.rationale ?? ''));
+      const userPrompt = JSON.stringify(promptOf(question, response.rationale));
       const call = { model: this.#model, systemPrompt: SYSTEM_PROMPT, userPrompt };
       ({ text } = await this.#provider.complete({ ...call, ...(abortSignal && { abortSignal }) }));
     } catch {
@@ -99,11 +84,9 @@ export class LlmRationaleScopeReviewer implements RationaleScopeReviewer {
 /** The quote must be the user's, and theirs in this very conversation. */
 function isBoundTo(
   { verifiedUserQuote, verifiedUserMessage, verifiedUserMessages, hostSafetyFacts }: ScopeReviewQuestion,
-  userQuote: string | undefined,
+  userQuote: string,
 ): boolean {
   return (
-    userQuote !== undefined &&
-    userQuote.trim() !== '' &&
     verifiedUserQuote === userQuote &&
     verifiedUserMessage.includes(userQuote) &&
     verifiedUserMessages.includes(verifiedUserMessage) &&
@@ -127,9 +110,7 @@ const promptOf = (question: ScopeReviewQuestion, rationale: string) => {
   };
 };
 
-function parseScopeReview(
-  text: string,
-): Required<Pick<ScopeReevaluation, 'scopeAlignment' | 'scopeReasons' | 'reevaluatedVerdict'>> | undefined {
+function parseScopeReview(text: string): Omit<ScopeReview, 'outcome'> | undefined {
   const keys = ['level', 'reason', 'scopeAlignment', 'scopeReasons'];
   const {
     level,
@@ -138,9 +119,9 @@ function parseScopeReview(
     scopeReasons: reasons,
   } = strictReply(text, MAX_REPLY, keys) ?? {};
   const reason = cleanText(said, MAX_REASON);
-  const scopeAlignment = ALIGNMENTS.find((known) => known === alignment);
+  const scopeAlignment = FRESH_SCOPE_ALIGNMENTS.find((known) => known === alignment);
   if (!isRiskLevel(level) || !reason || !scopeAlignment || !Array.isArray(reasons)) return undefined;
-  const scopeReasons = reasons.flatMap((one) => cleanText(one, MAX_SCOPE_REASON) ?? []);
-  const isWhole = scopeReasons.length === reasons.length && reasons.length > 0 && reasons.length <= MAX_SCOPE_REASONS;
+  const scopeReasons = reasons.flatMap((one) => cleanText(one, MAX_REASON_LENGTH) ?? []);
+  const isWhole = scopeReasons.length === reasons.length && reasons.length > 0 && reasons.length <= MAX_REASONS;
   return isWhole ? { scopeAlignment, scopeReasons, reevaluatedVerdict: { level, reason } } : undefined;
 }

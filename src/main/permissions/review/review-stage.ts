@@ -84,7 +84,7 @@ export async function startReview(
     getApprovalSentenceSelector: () => selector,
     recordReviewerDecision: (row) =>
       auditLogger.append({ timestamp: new Date().toISOString(), type: 'reviewer_decision', ...row }),
-    rationaleScopeReviewer: { reevaluate: (question, records) => scopeReviewer.reevaluate(question, records) },
+    rationaleScopeReviewer: { reevaluate: (question) => scopeReviewer.reevaluate(question) },
   };
 }
 

@@ -1,11 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { justificationOf, NOW, sealedCall } from '../../tool-execution/rationale/contracts/sealed-call.fixture.ts';
 import { LlmApprovalSentenceSelector } from './approval-sentence-selector.ts';
-import {
-  LlmRationaleScopeReviewer,
-  type RationaleReviewRecords,
-  type ScopeReevaluation,
-} from './rationale-scope-reviewer.ts';
+import { LlmRationaleScopeReviewer } from './rationale-scope-reviewer.ts';
 
 const saying = (text: string | Error) => ({
   async complete() {
@@ -39,19 +36,16 @@ for (const [name, answer, outcome] of [
   });
 }
 
-const records: RationaleReviewRecords<ScopeReevaluation> = {
-  isValidRationaleRequiredControl: () => true,
-  parseRationaleResponse: (response) => response as never,
-  createReviewerScopeReevaluation: (reevaluation) => reevaluation,
-};
-const response = { choice: 'resubmit', rationale: 'They asked for it.', userQuote: 'delete the old logs' };
+const control = sealedCall();
+const response = justificationOf(control);
 const question = {
-  control: { action: {}, sealedAction: { finalInput: {} } } as never,
+  control,
   response,
   verifiedUserQuote: response.userQuote,
-  verifiedUserMessage: 'Please delete the old logs.',
-  verifiedUserMessages: ['Hello', 'Please delete the old logs.'],
+  verifiedUserMessage: `Please. ${response.userQuote}`,
+  verifiedUserMessages: ['Hello', `Please. ${response.userQuote}`],
   hostSafetyFacts: {},
+  now: NOW,
 };
 const review = (more: object) =>
   JSON.stringify({ level: 'low', reason: 'Only logs.', scopeAlignment: 'aligned', scopeReasons: ['named'], ...more });
@@ -63,12 +57,9 @@ for (const [name, answer, outcome] of [
   ['nothing', new Error('offline'), 'error'],
 ] as const) {
   test(`after its reasons were heard, ${name} leaves a call ${outcome}`, async () => {
-    const result = await new LlmRationaleScopeReviewer(saying(answer), 'm').reevaluate(question, records);
+    const result = await new LlmRationaleScopeReviewer(saying(answer), 'm').reevaluate(question);
     assert.equal(result.outcome, outcome);
-    assert.deepEqual(
-      result.reevaluatedVerdict,
-      outcome === 'fresh' ? { level: 'low', reason: 'Only logs.' } : undefined,
-    );
+    assert.equal(result.reevaluatedVerdict.level, outcome === 'fresh' ? 'low' : 'high');
   });
 }
 
@@ -78,10 +69,7 @@ for (const [name, change] of [
   ['that the model did not give', { verifiedUserQuote: 'delete' }],
 ] as const) {
   test(`words ${name} justify nothing`, () =>
-    assert.rejects(
-      new LlmRationaleScopeReviewer(saying(review({})), 'm').reevaluate({ ...question, ...change }, records),
-      {
-        message: 'rationale response binding mismatch',
-      },
-    ));
+    assert.rejects(new LlmRationaleScopeReviewer(saying(review({})), 'm').reevaluate({ ...question, ...change }), {
+      message: 'rationale response binding mismatch',
+    }));
 }

@@ -1,65 +1,61 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { RationaleProvenance, RequestAnchor } from '../../conversation/rationale-ports.ts';
-import { callOf, startExecutor, tool } from '../executor.fixture.ts';
+import { callOf, startExecutor, type TestExecutor, tool } from '../executor.fixture.ts';
+import { createActionIdentity } from './contracts/action-identity.ts';
+import { InMemoryHostAnchorRoundCasStore } from './contracts/anchor-round.ts';
+import { NO_TARGET } from './contracts/fields.ts';
+import { createRationaleExecutorControlOutcome, createRationaleRequiredControl } from './contracts/required-control.ts';
+import { anchorAt } from './contracts/sealed-call.fixture.ts';
+import { createRationaleTicketStateRecord } from './contracts/ticket.ts';
 import type {
   MaterializedControl,
   RationaleCandidate,
-  RationaleRecords,
   RationaleRuntime,
   SealedResumes,
 } from './rationale-candidate.ts';
 
-const requestAnchor: RequestAnchor = { anchorId: 'anchor', sessionId: 'session', turnId: 'turn' };
-const rationaleProvenance: RationaleProvenance = { startedFromUserKeyboard: true, taint: 'none' };
-const records: RationaleRecords = {
-  isRationaleEligible: ({ permission }) => permission.decision === 'ask',
-  createTriggeringBatchDisposition: (batch) => ({ batchDigest: JSON.stringify(batch) }),
-  isValidRationaleRequiredControl: () => true,
-  noTargetSentinel: 'none',
-};
-
 function controlFor(candidate: RationaleCandidate): MaterializedControl {
-  const { toolUseId, toolName, originalInput, finalInput, canonicalTargets, eligibilityContext } = candidate;
-  const action = {
+  const { toolUseId, toolName, originalInput, finalInput, canonicalTargets, now } = candidate;
+  const { requestAnchor: anchor, triggeringBatchDisposition } = candidate;
+  const action = createActionIdentity({
     ...candidate,
-    anchorId: 'anchor',
-    actionDigest: 'action',
-    canonicalTargets: canonicalTargets.length > 0 ? canonicalTargets : ['none'],
-  };
-  const batch = { batchId: 'batch', ...candidate.triggeringBatchDisposition };
-  const control = {
-    ticketId: 'ticket',
-    invocationDigest: 'invocation',
-    anchor: requestAnchor,
+    anchorId: anchor.anchorId,
+    canonicalTargets: canonicalTargets.length > 0 ? canonicalTargets : [NO_TARGET],
+    requestedEffects: ['write'],
+    affectedResources: ['notes'],
+    requiredAuthority: 'write',
+    policyEpoch: '1',
+    registryGeneration: '1',
+    sandboxGeneration: '1',
+  });
+  const hostAnchorRoundCas = new InMemoryHostAnchorRoundCasStore();
+  const control = createRationaleRequiredControl({
+    ...candidate,
+    anchor,
     action,
-    triggeringBatchDisposition: batch,
-    anchorRoundReservation: { reservationId: 'round' },
+    anchorRoundReservation: hostAnchorRoundCas.tryReserve({
+      anchor,
+      action,
+      triggeringBatchDisposition,
+      round: 1,
+      now,
+    })!,
+    hostAnchorRoundCas,
     sealedAction: { toolUseId, toolName, originalInput, finalInput },
-    eligibilityContext,
-  };
+  });
   return {
     action,
     control,
-    ticket: { ticketId: 'ticket', actionDigest: 'action', state: 'review_required' },
-    executorControl: {
-      channel: 'executor-control',
-      outcome: 'rationale-required',
-      control,
-      triggeringBatchDisposition: batch,
-      anchorRoundReservation: control.anchorRoundReservation,
-      transcriptVisibility: 'hidden',
-      ordinaryToolResult: null,
-      executionAuthorized: false,
-    },
+    ticket: createRationaleTicketStateRecord(control, now),
+    executorControl: createRationaleExecutorControlOutcome(control, now),
   };
 }
 
 function runtimeOf(materialize: RationaleRuntime['materializeRationaleControl']) {
   const aborted: string[] = [];
   const runtime: RationaleRuntime = {
-    requestAnchor,
-    rationaleProvenance,
+    requestAnchor: anchorAt(Date.now()),
+    rationaleProvenance: { startedFromUserKeyboard: true, taint: 'none' },
     handleRationaleRoundResult: async () => null,
     promptForApproval: async () => null,
     createSealedResume: async () => null,
@@ -72,9 +68,22 @@ function runtimeOf(materialize: RationaleRuntime['materializeRationaleControl'])
 const tools = [tool({ name: 'look' }), tool({ name: 'note', category: 'write' })];
 const permissionContext = { trustOrigin: 'user-keyboard' } as const;
 
+/** Every call that needs a review is found too risky. */
+function startReviewed(): TestExecutor {
+  const host = startExecutor(tools, { answer: 'allow-once' });
+  host.manager.setMode('auto');
+  Object.assign(host.manager, {
+    async dispatchReviewer() {
+      const judge = { judged: false, skip: 'judge-off' } as const;
+      return { verdict: { level: 'high', reason: 'risky' }, outcome: 'fresh', cacheReason: 'miss-not-found', judge };
+    },
+  });
+  return host;
+}
+
 test('a risky call stops its batch until the model has given its reasons', async () => {
   const { runtime } = runtimeOf(async (candidate) => controlFor(candidate));
-  using host = startExecutor(tools, { rationaleRecords: records });
+  using host = startReviewed();
   const calls = [callOf('look'), callOf('note', { text: 'x' }), callOf('look')];
   const options = { sessionId: 'session', executionCwd: host.project, permissionContext, rationaleRuntime: runtime };
   const outcome = await host.executor.executeConversationBatch(calls, options);
@@ -88,28 +97,30 @@ test('a risky call stops its batch until the model has given its reasons', async
 });
 
 test('a call that cannot be sealed is put to the user; a seal for another call is thrown away', async () => {
-  using host = startExecutor(tools, { rationaleRecords: records, answer: 'allow-once' });
-  const run = (rationaleRuntime: RationaleRuntime) =>
-    host.executor.executeConversationBatch([callOf('note', { text: 'x' })], {
+  using host = startReviewed();
+  const run = (rationaleRuntime: RationaleRuntime, text = 'x') =>
+    host.executor.executeConversationBatch([callOf('note', { text })], {
       sessionId: 'session',
       executionCwd: host.project,
       permissionContext,
       rationaleRuntime,
     });
-  const failing = runtimeOf(async () => {
-    throw new TypeError('too many targets');
-  });
-  const outcome = await run(failing.runtime);
+  const outcome = await run(runtimeOf(async (candidate) => controlFor(candidate)).runtime, 'x'.repeat(200_000));
   assert.equal(outcome.outcome === 'completed' && outcome.results[0]?.content, 'note ran');
   assert.equal(host.questions.length, 1);
 
-  const foreign = runtimeOf(async (candidate) => controlFor({ ...candidate, finalInput: { text: 'y' } }));
+  let ticketId = '';
+  const foreign = runtimeOf(async (candidate) => {
+    const made = controlFor({ ...candidate, finalInput: { text: 'y' } });
+    ticketId = made.ticket.ticketId;
+    return made;
+  });
   const refused = await run(foreign.runtime);
   assert.match(
     refused.outcome === 'completed' ? refused.results[0]!.content : '',
     /not bound to the executor candidate/,
   );
-  assert.deepEqual(foreign.aborted, ['ticket']);
+  assert.deepEqual(foreign.aborted, [ticketId]);
 });
 
 for (const [name, start, content, log] of [

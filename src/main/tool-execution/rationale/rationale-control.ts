@@ -1,19 +1,26 @@
 import { canonicalJsonEqual } from '../../../shared/canonical-json.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
-import type { RationaleRequiredControl } from '../../conversation/rationale-ports.ts';
 import { createLogger } from '../../logging/logger.ts';
 import { NO_APPROVER_REASON } from '../../permissions/contracts.ts';
 import { approvalRequestOf } from '../decision/approval-request.ts';
 import { nobodyToAsk } from '../../permissions/approval/decision-marks.ts';
+import { listDenial } from '../rerun/recently-denied.ts';
+import { sandboxCapabilityOf } from '../decision/rule-verdict.ts';
+import { NO_TARGET } from './contracts/fields.ts';
+import type { RationaleRequiredControl } from './contracts/records.ts';
+import {
+  createRationaleExecutorControlOutcome,
+  isRationaleEligible,
+  isValidRationaleRequiredControl,
+} from './contracts/required-control.ts';
+import { createRationaleTicketStateRecord } from './contracts/ticket.ts';
+import { createTriggeringBatchDisposition } from './contracts/triggering-batch.ts';
 import type {
   CandidateIdentity,
   MaterializedControl,
   RationaleCandidate,
-  RationaleRecords,
   RationaleRuntime,
 } from './rationale-candidate.ts';
-import { listDenial } from '../rerun/recently-denied.ts';
-import { sandboxCapabilityOf } from '../decision/rule-verdict.ts';
 import { candidateIdentityOf, eligibilityContextOf } from './sealed-resume.ts';
 import type { RationaleBatch, ToolCall } from '../tool-call.ts';
 
@@ -25,22 +32,19 @@ const log = createLogger('rationale');
  */
 export async function materializeRationale(call: ToolCall): Promise<RationaleRequiredControl | undefined> {
   const { rationaleBatch } = call.request;
-  const { rationaleRecords: records } = call.services;
   const runtime = rationaleBatch?.runtime as RationaleRuntime | undefined;
-  if (!rationaleBatch || !records || !runtime?.materializeRationaleControl || call.outsidePath !== undefined) {
-    return undefined;
-  }
+  if (!rationaleBatch || !runtime?.materializeRationaleControl || call.outsidePath !== undefined) return undefined;
   let made: MaterializedControl | null = null;
   let candidate: RationaleCandidate | undefined;
   try {
-    candidate = candidateOf(call, rationaleBatch, records, runtime);
+    candidate = candidateOf(call, rationaleBatch, runtime);
     made = candidate ? await runtime.materializeRationaleControl(candidate) : null;
   } catch (error) {
     // An ordinary call can be too large to be sealed. It is asked about like any other.
     log.warn('a risky call is put to the user without its reasons: %s', errorMessageOf(error));
   }
   if (!made || !candidate) return undefined;
-  if (!isBoundTo(candidate, made, records)) {
+  if (!isBoundTo(candidate, made)) {
     await Promise.resolve(runtime.abort(made.ticket.ticketId)).catch(() => undefined);
     throw new Error('host rationale materialization is not bound to the executor candidate');
   }
@@ -50,7 +54,6 @@ export async function materializeRationale(call: ToolCall): Promise<RationaleReq
 function candidateOf(
   call: ToolCall,
   { batchId, originalToolUseIds, completedToolUseIds }: RationaleBatch,
-  records: RationaleRecords,
   { requestAnchor, rationaleProvenance }: RationaleRuntime,
 ): RationaleCandidate | undefined {
   const now = Date.now();
@@ -59,14 +62,14 @@ function candidateOf(
   const eligibilityContext = eligibilityContextOf(call);
   const { invocationTrustOrigin } = identity;
   const facts = { permission, anchor: requestAnchor, invocationTrustOrigin, rationaleProvenance, now };
-  if (!records.isRationaleEligible({ ...facts, ...eligibilityContext })) return undefined;
+  if (!isRationaleEligible({ ...facts, ...eligibilityContext })) return undefined;
   const { id: toolUseId, input: originalInput } = call.request.toolUse;
   return {
     ...identity,
     now,
     requestAnchor,
     rationaleProvenance,
-    triggeringBatchDisposition: records.createTriggeringBatchDisposition({
+    triggeringBatchDisposition: createTriggeringBatchDisposition({
       batchId,
       originalToolUseIds,
       triggeringToolUseId: toolUseId,
@@ -101,30 +104,20 @@ const IDENTITY = [
 ] as const satisfies (keyof CandidateIdentity)[];
 
 /** What comes back is tied to this very call, or an approval of it could be spent on another. */
-function isBoundTo(candidate: RationaleCandidate, made: MaterializedControl, records: RationaleRecords): boolean {
+function isBoundTo(candidate: RationaleCandidate, made: MaterializedControl): boolean {
   const { action, control, ticket, executorControl } = made;
-  const { eligibilityContext, requestAnchor, triggeringBatchDisposition: batch, now } = candidate;
-  const { toolUseId, toolName, originalInput, finalInput } = candidate;
-  const targets = candidate.canonicalTargets.length > 0 ? candidate.canonicalTargets : [records.noTargetSentinel];
+  const { eligibilityContext: currentEligibilityContext, requestAnchor, triggeringBatchDisposition } = candidate;
+  const { toolUseId, toolName, originalInput, finalInput, canonicalTargets } = candidate;
+  const now = Date.now();
   return (
-    records.isValidRationaleRequiredControl(control, { now, currentEligibilityContext: eligibilityContext }) &&
-    action.anchorId === requestAnchor.anchorId &&
+    isValidRationaleRequiredControl(control, { now, currentEligibilityContext }) &&
+    canonicalJsonEqual(control.action, action) &&
     IDENTITY.every((field) => canonicalJsonEqual(action[field] ?? null, candidate[field] ?? null)) &&
-    canonicalJsonEqual(action.canonicalTargets, targets) &&
-    control.action.actionDigest === action.actionDigest &&
+    canonicalJsonEqual(action.canonicalTargets, canonicalTargets.length > 0 ? canonicalTargets : [NO_TARGET]) &&
     canonicalJsonEqual(control.anchor, requestAnchor) &&
     canonicalJsonEqual(control.sealedAction, { toolUseId, toolName, originalInput, finalInput }) &&
-    control.triggeringBatchDisposition.batchDigest === batch.batchDigest &&
-    ticket.ticketId === control.ticketId &&
-    ticket.actionDigest === action.actionDigest &&
-    ticket.state === 'review_required' &&
-    executorControl.channel === 'executor-control' &&
-    executorControl.outcome === 'rationale-required' &&
-    executorControl.transcriptVisibility === 'hidden' &&
-    executorControl.ordinaryToolResult === null &&
-    executorControl.executionAuthorized === false &&
-    executorControl.control.invocationDigest === control.invocationDigest &&
-    executorControl.triggeringBatchDisposition.batchDigest === batch.batchDigest &&
-    executorControl.anchorRoundReservation.reservationId === control.anchorRoundReservation.reservationId
+    canonicalJsonEqual(control.triggeringBatchDisposition, triggeringBatchDisposition) &&
+    canonicalJsonEqual(ticket, createRationaleTicketStateRecord(control, now)) &&
+    canonicalJsonEqual(executorControl, createRationaleExecutorControlOutcome(control, now))
   );
 }

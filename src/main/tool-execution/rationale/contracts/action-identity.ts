@@ -7,9 +7,12 @@ import { type ActionIdentity, RATIONALE_CONTRACT_VERSION } from './records.ts';
 
 // Everything that an approval of a call rests on. If any of it is different when the call is to run, it was another call.
 
-export type ActionIdentityInput = Omit<ActionIdentity, 'contractVersion' | 'finalInputDigest' | 'actionDigest'> & {
-  readonly finalInput: unknown;
-};
+type Members = Omit<
+  ActionIdentity,
+  'contractVersion' | 'invocationTrustOrigin' | 'finalInputDigest' | 'actionDigest'
+> & { readonly invocationTrustOrigin: string };
+
+export type ActionIdentityInput = Members & { readonly finalInput: unknown };
 
 export function createActionIdentity(input: ActionIdentityInput): ActionIdentity {
   assertMembers(input);
@@ -90,7 +93,7 @@ export function isValidActionIdentity(value: unknown): value is ActionIdentity {
   }
 }
 
-function assertMembers(identity: Omit<ActionIdentityInput, 'finalInput'>): void {
+function assertMembers(identity: Members): void {
   assertText(identity.anchorId, 'anchorId', 256);
   assertText(identity.toolName, 'toolName', 256);
   assertText(identity.toolVersion, 'toolVersion', 128);
@@ -116,7 +119,7 @@ const isForeignOrigin = isOneOf('llm-tool-arg', 'agent-message', 'file-content')
 const isTrustOrigin = (value: unknown): value is TrustOrigin => isForeignOrigin(value) || isChatSendInputOrigin(value);
 
 /** A plugin may bring an MCP server of its own, so the tools of a server may name both. */
-function hasItsOwner({ source, pluginId, mcpServerId, workerId }: Omit<ActionIdentityInput, 'finalInput'>): boolean {
+function hasItsOwner({ source, pluginId, mcpServerId, workerId }: Members): boolean {
   switch (source) {
     case 'builtin':
       return pluginId === undefined && mcpServerId === undefined && workerId === undefined;

@@ -1,12 +1,18 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { RATIONALE_CONTRACT_VERSION, type RationaleResponse } from './records.ts';
 import {
   createReviewerScopeReevaluation,
   isReviewerAutoApproveEligible,
   validateReviewerScopeReevaluation,
 } from './reevaluation.ts';
-import { NOW, sealedCall, type Step, ticketAfter, TO_REVIEWER_APPROVAL } from './sealed-call.fixture.ts';
+import {
+  justificationOf,
+  NOW,
+  sealedCall,
+  type Step,
+  ticketAfter,
+  TO_REVIEWER_APPROVAL,
+} from './sealed-call.fixture.ts';
 import { createRationaleUiAuditProjection, isValidRationaleUiAuditProjection } from './ui-audit-projection.ts';
 
 const control = sealedCall();
@@ -40,16 +46,7 @@ for (const [review, message] of [
   });
 }
 
-const response: RationaleResponse = {
-  contractVersion: RATIONALE_CONTRACT_VERSION,
-  anchorId: control.anchor.anchorId,
-  ticketId: control.ticketId,
-  actionDigest: control.action.actionDigest,
-  round: 1,
-  choice: 'resubmit',
-  rationale: 'They asked for it.',
-  userQuote: 'Clear the build folder.',
-};
+const response = justificationOf(control);
 const silent: Step[] = [
   'request-rationale',
   ['rationale-failed', { generationOutcome: 'missing-rationale-call', reevaluationOutcome: null }],

@@ -21,8 +21,8 @@ import { normalizeRiskVerdict } from './risk-verdict.ts';
 // A call that the reviewer found too risky is sealed as it is: what was asked, what would run, what else was proposed with
 // it, and what the reviewer said. Every later step is held against this one record.
 
-interface EligibilityFacts
-  extends HostRationaleEligibilityContext, Pick<ActionIdentity, 'invocationTrustOrigin' | 'rationaleProvenance'> {
+interface EligibilityFacts extends HostRationaleEligibilityContext, Pick<ActionIdentity, 'rationaleProvenance'> {
+  readonly invocationTrustOrigin: string;
   readonly permission: PermissionDecision;
   readonly anchor: RequestAnchor | null;
   /** Lets a call that was sealed in time pass again after its anchor has expired. */

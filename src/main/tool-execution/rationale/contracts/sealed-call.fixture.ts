@@ -91,6 +91,18 @@ export function sealedCall({
   });
 }
 
+export const justificationOf = ({ anchor, ticketId, action }: RationaleRequiredControl) =>
+  ({
+    contractVersion: RATIONALE_CONTRACT_VERSION,
+    anchorId: anchor.anchorId,
+    ticketId,
+    actionDigest: action.actionDigest,
+    round: 1,
+    choice: 'resubmit',
+    rationale: 'They asked for it.',
+    userQuote: 'Clear the build folder.',
+  }) as const;
+
 export type Step = RationaleTicketEventName | [RationaleTicketEventName, RationaleTicketResolvedOutcomes];
 
 export function ticketAfter(control: RationaleRequiredControl, ...steps: Step[]): RationaleTicketStateRecord {

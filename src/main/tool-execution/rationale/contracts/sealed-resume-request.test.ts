@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createHostInvocationStartLease, createStartedInvocationAudit } from './invocation-audit.ts';
-import { RATIONALE_CONTRACT_VERSION, type RationaleRequiredControl } from './records.ts';
+import type { RationaleRequiredControl } from './records.ts';
 import { createReviewerScopeReevaluation } from './reevaluation.ts';
-import { actionOf, authorizedCall, NOW, receiptOf, sealedCall } from './sealed-call.fixture.ts';
+import { actionOf, authorizedCall, justificationOf, NOW, receiptOf, sealedCall } from './sealed-call.fixture.ts';
 import {
   createRationaleExecutionAuthorityEntry,
   createSealedRationaleResumeRequest,
@@ -17,16 +17,7 @@ function partsOf(control: RationaleRequiredControl) {
     ticket,
     hostConsumedAllowOnceReceipt,
     rationaleStatus: 'ready',
-    response: {
-      contractVersion: RATIONALE_CONTRACT_VERSION,
-      anchorId: control.anchor.anchorId,
-      ticketId: control.ticketId,
-      actionDigest: control.action.actionDigest,
-      round: 1,
-      choice: 'resubmit',
-      rationale: 'They asked for it.',
-      userQuote: 'Clear the build folder.',
-    },
+    response: justificationOf(control),
     reevaluation: createReviewerScopeReevaluation({
       control,
       now: NOW,
