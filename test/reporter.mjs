@@ -1,12 +1,14 @@
 // Prints what failed, with its error, and one closing line with the totals; a test that passes stays silent.
 import { appendFileSync } from 'node:fs';
 import { relative } from 'node:path';
+import { inspect } from 'node:util';
 
 const place = ({ file, line }) => (file ? `${relative(process.cwd(), file)}${line ? `:${line}` : ''}` : '');
 
 function describe(error) {
   const cause = error?.cause ?? error;
-  return String(cause?.stack ?? cause?.message ?? cause).replaceAll(/^/gm, '    ');
+  const text = cause?.stack ?? cause?.message;
+  return (typeof text === 'string' ? text : inspect(cause)).replaceAll(/^/gm, '    ');
 }
 
 export default async function* report(events) {

@@ -13,6 +13,8 @@ for (const [command, patternId] of [
   ['echo a; rm -r --force ~', 'rm-rf-compound'],
   [`rm -rf ${homedir()}/`, 'rm-rf-root'],
   ['rm -rf ./*', 'rm-rf-root'],
+  ["rm -rf './*'", undefined],
+  ['env A=1 rm -rf none-*', 'rm-rf-root'],
   ['rm -r /', undefined],
   ['echo `rm -rf a`', 'backtick-command-substitution'],
   ['sudo ls', 'sudo-escalation'],
@@ -28,7 +30,7 @@ for (const [command, patternId] of [
   ['cat $UNKNOWN | xargs grep a', undefined],
 ] as const) {
   test(`"${command}" is ${patternId ?? 'let pass'}`, () => {
-    const verdict = validator.validate('bash', { command }, { cwd: '/tmp' });
+    const verdict = validator.validate('bash', { command }, { cwd: import.meta.dirname });
     assert.deepEqual([verdict.patternId, verdict.decision], [patternId, patternId ? 'deny' : 'allow']);
   });
 }

@@ -142,12 +142,18 @@ function checkRemoval(context: ShellCommandContext, walkCwd: string): void {
     options.some((option) => option === long || (!option.startsWith('--') && letters.test(option)));
   if (!has('--recursive', /[rR]/) || !has('--force', /f/)) return;
   const homes = homesOrRefuse();
+  // Asked of the words as they were typed: the files that a "*" stands for today have taken its place in the others.
+  const patterns = new Set(
+    original.words
+      .filter(({ parts }) => parts.some((part) => part.kind === 'pattern' && part.value === '*'))
+      .map(({ source }) => source),
+  );
   const hasHome = environment.get('HOME') !== undefined;
   const isHomeVariable = (word: ShellWord) =>
     !hasHome && word.parts.some((part) => part.kind === 'parameter' && part.name === 'HOME');
   const isWhole = (word: ShellWord, at: number) => {
     const value = values[at];
-    if (word.parts.some(({ kind }) => kind === 'pattern') && word.source.raw.includes('*')) return true;
+    if (patterns.has(word.source)) return true;
     if (isHomeVariable(word)) return true;
     if (value === undefined) return false;
     if (/^\/+$/.test(value)) return true;
