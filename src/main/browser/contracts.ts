@@ -144,13 +144,6 @@ export interface BrowserGuestInput {
   readonly fromAgent: boolean;
 }
 
-export interface MouseExpectation {
-  readonly type: 'mouseDown' | 'mouseUp';
-  readonly x: number;
-  readonly y: number;
-  readonly button: 'left';
-  readonly clickCount: 1;
-}
 /** `elsewhere` counts what other pages of the window received meanwhile. */
 export interface MouseDelivery {
   readonly pressed: boolean;
@@ -160,12 +153,6 @@ export interface MouseDelivery {
 export interface WheelDelivery {
   readonly started: boolean;
   readonly ended: boolean;
-  readonly elsewhere: number;
-}
-export interface TouchDelivery {
-  readonly started: boolean;
-  readonly ended: boolean;
-  readonly tapped: boolean;
   readonly elsewhere: number;
 }
 export interface DeliveryWatch<Delivery> {
@@ -237,9 +224,8 @@ export interface BrowserTabAuthority {
   userInput(guestId: number, event?: BrowserGuestInput): void;
   watchMouse(guestId: number): DeliveryWatch<MouseDelivery>;
   watchWheel(guestId: number): DeliveryWatch<WheelDelivery>;
-  watchTouch(guestId: number): DeliveryWatch<TouchDelivery>;
-  /** Announces the press or release that is sent next. */
-  armMouse(guestId: number, expected: MouseExpectation): void;
+  /** Announces the press or release that the agent's debug session sends next. Touches are not told from the user's. */
+  armMouse(guestId: number, type: 'mouseDown' | 'mouseUp'): void;
   focusGuest(guestId: number): Promise<void>;
   releaseFocus(guestId: number, leaseId?: string): Promise<void>;
   completeFocus(windowId: number, requestId: string, restored: boolean): void;

@@ -4,7 +4,7 @@ import type { CompositionModule } from '../module.ts';
 declare module '../service-map.ts' {
   interface ServiceMap {
     /** Absent on hosts without windows. */
-    browserTabs?: BrowserTabAuthority;
+    browserTabAuthority?: BrowserTabAuthority;
   }
 }
 

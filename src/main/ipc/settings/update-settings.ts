@@ -1,22 +1,18 @@
 import type { IpcFailure } from '../../../contract/ipc-result.ts';
 import type { AppSettings, AppSettingsPatch } from '../../../shared/app-settings.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
-import { type MainLayout, parseMainLayout } from '../../../shared/main-layout.ts';
+import { parseMainLayout } from '../../../shared/main-layout.ts';
+import type { BrowserTabAuthority } from '../../browser/contracts.ts';
 import type { SettingsService } from '../../settings/settings-service.ts';
+import { appWindowOf } from '../../windows/app-windows.ts';
 import type { MessageSender, MessageWindow } from '../messages.ts';
 import { refuseSettingsChange } from './refuse-change.ts';
 import type { SettingsEffects } from './settings-effects.ts';
 
-/** Knows which conversation each tab of a window belongs to. */
-export interface BrowserTabAuthority {
-  prepareLayoutBindings(window: MessageWindow, layout: MainLayout): MainLayout;
-  trackBindingWrite(write: Promise<unknown>): void;
-}
-
 export interface UpdateNeeds {
   readonly settingsService: SettingsService;
   readonly getMainWindow: () => MessageWindow | undefined;
-  readonly browserTabAuthority?: BrowserTabAuthority;
+  readonly browserTabAuthority?: Pick<BrowserTabAuthority, 'prepareLayoutBindings' | 'trackBindingWrite'>;
 }
 
 interface UpdateLinks {
@@ -46,7 +42,9 @@ export async function updateSettings(
     if (!window || window.contents.id !== sender.contents.id) return refuse('bad-request');
     const parsed = parseMainLayout(change.system.mainLayout);
     if (!parsed.ok) return refuse('invalid-input');
-    const mainLayout = browserTabAuthority?.prepareLayoutBindings(window, parsed.layout) ?? parsed.layout;
+    const windowId = appWindowOf(sender.contents.id)?.id;
+    const mainLayout =
+      (windowId && browserTabAuthority?.prepareLayoutBindings(windowId, parsed.layout)) || parsed.layout;
     patch = { ...change, system: { ...change.system, mainLayout } };
     hasLayout = true;
   }
