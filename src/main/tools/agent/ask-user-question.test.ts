@@ -136,13 +136,15 @@ test('a question ends with its turn, with its time, or at once when nobody can s
   assert.equal(open.gate.pendingCount, 0);
 });
 
-test('the user may think for longer than a tool may run', async () => {
+test('the user may think for longer than a tool may run', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   const { call, gate, requestOf } = ask();
-  const ceilingMs = 20;
+  const ceilingMs = 10_000;
   const outcome = runWithCeiling(
     async (signal) => {
       const asked = call([{ question: 'Q', choices: ['A'] }], 's', signal);
-      setTimeout(() => gate.resolve({ requestId: requestOf().id, answers: [{ choice: 'A' }] }), 3 * ceilingMs);
+      t.mock.timers.tick(3 * ceilingMs);
+      gate.resolve({ requestId: requestOf().id, answers: [{ choice: 'A' }] });
       return asked;
     },
     ceilingMs,
