@@ -170,5 +170,18 @@ test('a file that was changed, taken away or put back is refused', async (t) => 
   }
 });
 
+test('a host that lost its secrets begins a new journal and keeps the old file', async () => {
+  const { journal, filePath, ...options } = openJournal();
+  await journal.commitStart(startOf(allowedCall(NOW)));
+  const old = readFileSync(filePath, 'utf8');
+  const secrets = { auditSecret: 't'.repeat(32), sealStore: new MemorySecretStore() };
+  const restarted = new DurableHostInvocationStartCasStore({ ...options, filePath, ...secrets });
+  assert.ok(await restarted.commitStart(startOf(allowedCall(NOW))));
+  assert.deepEqual(
+    globSync(`${filePath}.unreadable-*`).map((path) => readFileSync(path, 'utf8')),
+    [old],
+  );
+});
+
 const edit = (path: string, from: string, to: string) =>
   writeFileSync(path, readFileSync(path, 'utf8').replaceAll(from, to));

@@ -1,7 +1,10 @@
+import { renameSync } from 'node:fs';
 import { canonicalStringify } from '../../../../shared/canonical-json.ts';
+import { errorMessageOf } from '../../../../shared/error-message.ts';
 import { hasExactKeys, isRecord } from '../../../../shared/is-record.ts';
 import { isCommittedWriteError, OWNER_ONLY_FILE } from '../../../files/atomic-write.ts';
 import { computeLineHmac, type SealStore, verifyLineHmac } from '../../../permissions/audit/hmac-chain.ts';
+import { createLogger } from '../../../logging/logger.ts';
 import { readStableRegularFileUtf8 } from '../../../secrets/stable-read.ts';
 import { isDigest } from '../contracts/fields.ts';
 import { type JournalAnchor, JournalAnchors } from './journal-anchors.ts';
@@ -9,6 +12,8 @@ import { assertSnapshot, type InvocationJournalSnapshot, SNAPSHOT_SCHEMA_VERSION
 
 // The file, its checkpoint and its head are written in this order, and each revision names the one before it. So whatever a
 // crash left is either one step behind and can be finished, or it was put there by somebody else and is refused.
+
+const log = createLogger('invocation-journal');
 
 const SCHEMA_VERSION = 1;
 const KIND = 'invocation-journal';
@@ -48,9 +53,10 @@ export class InvocationJournalFile {
 
   /** The newest revision, after what a crash left undone is finished. */
   load(): JournalEnvelope {
-    const envelope = this.#read();
     const checkpoint = this.#anchors.checkpoint();
     const head = this.#anchors.head();
+    if (!checkpoint && !head) this.#putForeignFileAside();
+    const envelope = this.#read();
     if (!envelope) {
       if (checkpoint || head) throw new Error('invocation journal is missing behind its checkpoint');
       return this.#begin();
@@ -83,6 +89,20 @@ export class InvocationJournalFile {
     const snapshot = snapshotOf(Number.MAX_SAFE_INTEGER, entries);
     const text = textOf({ schemaVersion: SCHEMA_VERSION, kind: KIND, previousMac: NO_CODE, snapshot, mac: NO_CODE });
     return Buffer.byteLength(text) <= this.#needs.maxBytes;
+  }
+
+  /**
+   * A host whose keyring was lost begins with new secrets, and its old journal proves nothing any more. What it tells of
+   * ended with the host that wrote it.
+   */
+  #putForeignFileAside(): void {
+    try {
+      this.#read();
+    } catch (error) {
+      const { path } = this.#needs;
+      renameSync(path, `${path}.unreadable-${Date.now()}`);
+      log.warn('a journal of other secrets was put aside: %s', errorMessageOf(error));
+    }
   }
 
   #begin(): JournalEnvelope {
