@@ -3,6 +3,7 @@ import { CodedError } from '../shared/coded-error.ts';
 import type { EditCommand } from './link-messages.ts';
 import { fromBrowserUrl, toBrowserUrl } from './origins.ts';
 import { AGENT_TWIST, mouseEvent, refuseForgedGesture } from './page-input.ts';
+import { fetchImage } from './page-images.ts';
 import type { ProtocolClient, TargetSession } from './protocol.ts';
 import { TypedEvents } from './typed-events.ts';
 import type {
@@ -20,6 +21,7 @@ let lastId = 0;
 /** What a guest's element does better than the protocol, or alone can do. */
 export interface ElementControls {
   reload(): void;
+  focus(): void;
   zoom(factor: number): void;
   mute(muted: boolean): void;
 }
@@ -143,7 +145,8 @@ export class Contents implements PageContents {
   }
 
   focus(): void {
-    this.#run(() => this.session.send('Page.bringToFront'));
+    if (this.#element) this.#element.focus();
+    else this.#run(() => this.session.send('Page.bringToFront'));
   }
 
   close(): void {
@@ -175,6 +178,10 @@ export class Contents implements PageContents {
 
   setMuted(muted: boolean): void {
     this.#element?.mute(muted);
+  }
+
+  fetchImage(url: string, maxBytes: number): Promise<string | undefined> {
+    return fetchImage(this.session, url, maxBytes).catch(() => undefined); // the page has gone
   }
 
   edit(command: EditCommand): void {

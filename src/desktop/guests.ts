@@ -14,11 +14,12 @@ import type {
   ToPage,
 } from './link-messages.ts';
 import { firstGuestAddress } from './origins.ts';
+import { readFavicon } from './page-images.ts';
 import { layerScript } from './page-scripts.ts';
 import type { Partition } from './partitions.ts';
 import type { ProtocolClient, TargetSession } from './protocol.ts';
 import type { TargetInfo, Targets } from './targets.ts';
-import type { NativeView, PageContents, Rect, Sender } from './types.ts';
+import type { NativeView, PageContents, Rect, Sender, ViewOptions } from './types.ts';
 
 const GUEST_WORLD = 'qor-guest';
 let lastGuest = 0;
@@ -63,10 +64,10 @@ export class Guests {
   }
 
   /** Lays a page of the main process's own over the window's document, hidden at first. */
-  async createView(partition: string): Promise<NativeView> {
+  async createView(partition: string, { isPointerTransparent = false }: ViewOptions = {}): Promise<NativeView> {
     const id = this.#register(partition);
     const adopted = this.#adopt(id, this.#firstPage(id));
-    await this.#needs.order('createView', id, partition).catch((error: Error) => {
+    await this.#needs.order('createView', id, partition, isPointerTransparent).catch((error: Error) => {
       this.#forget(id);
       throw error;
     });
@@ -163,6 +164,7 @@ export class Guests {
     const command = (work: Promise<void>) => void work.catch(() => {}); // the window has gone, and the guest with it
     const element = {
       reload: () => command(order('reload', id)),
+      focus: () => command(order('focus', id)),
       zoom: (factor: number) => command(order('zoom', id, factor)),
       mute: (muted: boolean) => command(order('mute', id, muted)),
     };
@@ -237,7 +239,7 @@ export class Guests {
         return (contents as Contents).isAgentInput(undefined, 'keydown') ? undefined : this.#needs.onKeys(news.keys);
       case 'head':
         (contents as Contents).setTitle(news.title);
-        return events.fire('page-favicon-updated', { favicons: news.favicons });
+        return void this.#tellFavicon(contents as Contents, news.favicons);
       case 'notifications':
         void this.#askForNotifications(guest, contents, frame.url).then((answer) => reply(['answer', 0, answer]));
         return;
@@ -247,6 +249,14 @@ export class Guests {
         this.#needs.onFocus();
         events.fire(news.focused ? 'focus' : 'blur');
     }
+  }
+
+  async #tellFavicon(contents: Contents, addresses: string[]): Promise<void> {
+    let isCurrent = true;
+    const leave = contents.on('did-navigate', () => (isCurrent = false));
+    const favicons = await readFavicon(contents.session, addresses);
+    leave();
+    if (isCurrent && !contents.destroyed) contents.events.fire('page-favicon-updated', { favicons });
   }
 
   async #askForNotifications(guest: Guest, contents: PageContents, url: string): Promise<'granted' | 'denied'> {
@@ -286,6 +296,7 @@ export class Guests {
     contents.on('did-fail-load', (detail) => detail.isMainFrame && tell('load-failed', detail));
     contents.on('render-process-gone', () => tell('gone'));
     contents.on('guest-message', (detail) => tell('message', detail));
+    contents.on('input-event', ({ type, fromAgent }) => type === 'pointerdown' && !fromAgent && tell('pressed'));
   }
 
   #report(id: number, event: string, state: Partial<GuestState>, detail?: unknown): void {

@@ -139,12 +139,13 @@ export interface Placement {
 export interface PageOrders {
   report(guest: number, event: string, state: Partial<GuestState>, detail?: unknown): void;
   reload(guest: number): void;
+  focus(guest: number): void;
   zoom(guest: number, factor: number): void;
   mute(guest: number, muted: boolean): void;
   origin(guest: number): { x: number; y: number };
   userAgent(guest: number, name: string): void;
   clearData(guest: number): Promise<void>;
-  createView(guest: number, partition: string): void;
+  createView(guest: number, partition: string, isPointerTransparent: boolean): void;
   placeView(guest: number, placement: Placement | null): void;
   removeView(guest: number): void;
 }

@@ -38,6 +38,7 @@ export interface ContentsEvents {
   'did-start-loading': undefined;
   'did-stop-loading': undefined;
   'page-title-updated': { title: string };
+  /** The icon as a data URL: the documents of the application load nothing from sites. */
   'page-favicon-updated': { favicons: string[] };
   /** The page wants an address opened elsewhere. In a window this is every foreign link: nothing opens by itself. */
   'open-requested': { url: string };
@@ -123,6 +124,8 @@ export interface PageContents {
   send(channel: string, ...args: unknown[]): void;
   debug(): Promise<DebugSession>;
   setMuted(muted: boolean): void;
+  /** An image that the page names, as a data URL; nothing when there is none or it is larger. */
+  fetchImage(url: string, maxBytes: number): Promise<string | undefined>;
   /** In the field that has the focus. */
   edit(command: EditCommand): void;
   /** Guests only: pointer and wheel input of the user that arrived elsewhere. */
@@ -171,6 +174,11 @@ export interface GuestAttachment {
   readonly src: string;
   readonly partition: string;
   preventDefault(): void;
+}
+
+export interface ViewOptions {
+  /** The pointer reaches what lies below the page, whence it can be handed on with `sendInput`. */
+  isPointerTransparent?: boolean;
 }
 
 /** A page that the main process made. It lies over the window's document, under its menus and dialogs. */
@@ -293,7 +301,7 @@ export interface AppWindow {
   readonly dialogs: WindowDialogs;
   /** The colour of the window's edge, and of the window until its page has painted. */
   setBackground(color: string): void;
-  createView(partition: string): Promise<NativeView>;
+  createView(partition: string, options?: ViewOptions): Promise<NativeView>;
   setTheme(theme: 'system' | 'dark' | 'light'): void;
   close(): void;
   /** Lets the page save what it has, then closes it whatever it says. */

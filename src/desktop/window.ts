@@ -9,7 +9,7 @@ import type { MessageHub } from './messages.ts';
 import type { ProtocolClient } from './protocol.ts';
 import type { Protocol } from './protocol-types.ts';
 import { TypedEvents } from './typed-events.ts';
-import type { AppWindow, NativeView, PageContents, Rect, Sender, WindowEvents } from './types.ts';
+import type { AppWindow, NativeView, PageContents, Rect, Sender, ViewOptions, WindowEvents } from './types.ts';
 
 export const BRIDGE_WORLD = 'qor-bridge';
 
@@ -168,8 +168,8 @@ export class Window implements AppWindow {
     return this.guests.originOf(contents);
   }
 
-  createView(partition: string): Promise<NativeView> {
-    return this.guests.createView(partition);
+  createView(partition: string, options?: ViewOptions): Promise<NativeView> {
+    return this.guests.createView(partition, options);
   }
 
   setBackground(color: string): void {

@@ -19,7 +19,8 @@ export interface GuestLink {
 /**
  * Events: "attached" and "refused"; "navigated" (detail {url, inPage}), "history-changed",
  * "title-changed", "favicons-changed" (detail
- * {favicons}), "dom-ready", "loading-changed", "load-failed" (detail {url, errorDescription}), "gone"; and "message"
+ * {favicons}, as data URLs), "dom-ready", "loading-changed", "load-failed" (detail {url, errorDescription}), "gone";
+ * "pressed" when the user has pressed something in the page, which the document does not notice otherwise; and "message"
  * (detail {channel, args}) for what the guest's own bridge sends here.
  */
 export interface GuestControls {

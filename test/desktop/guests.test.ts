@@ -207,3 +207,30 @@ test('what a partition stores outlives the browser until it is cleared, also wit
   assert.equal(await inGuest((await open()).contents, 'String(localStorage.kept)'), 'undefined');
   assert.deepEqual(await partition.cookies(url), []);
 });
+
+test('a view can leave the pointer to the window below it, keeps its size while it is hidden, and brings its icon', async (t) => {
+  const icon = 'data:image/png;base64,iVBORw0KGgo=';
+  const url = await site(t, ({ url }) =>
+    url === '/icon' ? 'no image' : `<link rel="icon" href="/icon"><link rel="icon" href="${icon}">`,
+  );
+  const { shell, page } = await testShell(t);
+  await shell.start({ headless: true });
+  const window = await shell.openWindow(page);
+  const view = await window.createView('persist:web', { isPointerTransparent: true });
+  const { contents } = view;
+  const shown = next(contents, 'page-favicon-updated');
+  await contents.load(url);
+  assert.deepEqual(await shown, { favicons: [icon] });
+
+  view.place({ x: 10, y: 20, width: 300, height: 200 });
+  const sizeOfPage = '[innerWidth, innerHeight]';
+  const settled = `new Promise((ok) => { const look = () => innerWidth === 300 ? ok(${sizeOfPage}) : setTimeout(look, 20); look(); })`;
+  assert.deepEqual(await inGuest(contents, settled), [300, 200]);
+  assert.equal(await inPage(window, 'document.elementFromPoint(50, 50).localName'), 'html');
+  const focused = next(contents, 'focus');
+  contents.focus();
+  await focused;
+  view.place(null);
+  await inPage(window, 'new Promise((ok) => requestAnimationFrame(() => requestAnimationFrame(() => ok(0))))');
+  assert.deepEqual(await inGuest(contents, sizeOfPage), [300, 200]);
+});

@@ -32,13 +32,20 @@ type DialogEvent = Event & {
   dialog: { ok(text?: string): void; cancel(): void };
 };
 
+interface View {
+  holder: HTMLElement;
+  isPointerTransparent: boolean;
+  /** Of its page, which keeps it while it is hidden. */
+  size: { width: string; height: string };
+}
+
 const EVERYTHING = { cookies: true, localStorage: true, indexedDB: true, cache: true, fileSystems: true };
 const fresh = (): GuestState => ({ url: '', title: '', loading: false, canGoBack: false, canGoForward: false });
 
 export function startGuests(layer: Layer): void {
   const frames = new Map<number, ControlledFrame>();
   const elements = new Map<number, Guest>();
-  const views = new Map<number, HTMLElement>();
+  const views = new Map<number, View>();
 
   function createFrame(guest: number, partition: string): ControlledFrame {
     const frame = document.createElement('controlledframe') as ControlledFrame;
@@ -164,28 +171,33 @@ export function startGuests(layer: Layer): void {
   customElements.define('qor-guest', Guest);
 
   // Pages that the main process made. They lie over the document, under its menus and dialogs.
-  function createView(guest: number, partition: string): ControlledFrame {
+  function createView(guest: number, partition: string, isPointerTransparent = false): ControlledFrame {
     const holder = document.createElement('div');
     holder.dataset.qorView = String(guest);
-    holder.style.cssText = 'position: fixed; z-index: 30; overflow: hidden';
+    holder.style.cssText = 'position: fixed; z-index: 25; overflow: hidden';
     const frame = createFrame(guest, partition);
     frame.style.position = 'absolute';
     holder.append(frame);
-    views.set(guest, holder);
+    views.set(guest, { holder, isPointerTransparent, size: { width: '1024px', height: '768px' } });
     placeView(guest, null);
     document.documentElement.append(holder);
     return frame;
   }
 
   function placeView(guest: number, placement: Placement | null): void {
-    const holder = views.get(guest);
+    const view = views.get(guest);
     const frame = frames.get(guest);
-    if (!holder || !frame) return;
+    if (!view || !frame) return;
+    const { holder } = view;
     holder.inert = !placement;
     // Hidden this way a page goes on painting at full speed, and pictures of it can be taken.
     holder.style.filter = placement ? '' : 'opacity(0)';
-    holder.style.pointerEvents = placement ? '' : 'none';
-    if (!placement) return void Object.assign(holder.style, { left: '0', top: '0', width: '1024px', height: '768px' });
+    holder.style.pointerEvents = placement && !view.isPointerTransparent ? '' : 'none';
+    if (!placement) {
+      const hidden = { left: '0', top: '0', ...view.size };
+      Object.assign(holder.style, hidden, { borderRadius: '' });
+      return void Object.assign(frame.style, hidden);
+    }
     const { bounds, clip, radius } = placement;
     // The document may be zoomed, and places are given in the window's own pixels.
     const zoom = Number(getComputedStyle(document.documentElement).zoom) || 1;
@@ -197,12 +209,14 @@ export function startGuests(layer: Layer): void {
       height: px(height),
     });
     Object.assign(holder.style, box(clip), { borderRadius: px(radius) });
+    view.size = { width: px(bounds.width), height: px(bounds.height) };
     Object.assign(frame.style, box({ ...bounds, x: bounds.x - clip.x, y: bounds.y - clip.y }));
   }
 
   const orders: { [O in keyof PageOrders]: (...args: Parameters<PageOrders[O]>) => unknown } = {
     report: (guest, event, state, detail) => elements.get(guest)?.report(event, state, detail),
     reload: (guest) => frames.get(guest)?.reload(),
+    focus: (guest) => frames.get(guest)?.focus(),
     zoom: (guest, factor) => frames.get(guest)?.setZoom(factor),
     userAgent(guest, name) {
       frames.get(guest)?.setUserAgentOverride(name);
@@ -214,12 +228,12 @@ export function startGuests(layer: Layer): void {
     },
     mute: (guest, muted) => frames.get(guest)?.setAudioMuted(muted),
     clearData: (guest) => frames.get(guest)?.clearData({ since: 0 }, EVERYTHING),
-    createView(guest, partition) {
-      createView(guest, partition).src = firstAddress(guest);
+    createView(guest, partition, isPointerTransparent) {
+      createView(guest, partition, isPointerTransparent).src = firstAddress(guest);
     },
     placeView,
     removeView(guest) {
-      views.get(guest)?.remove();
+      views.get(guest)?.holder.remove();
       views.delete(guest);
       frames.delete(guest);
     },

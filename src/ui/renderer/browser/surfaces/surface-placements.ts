@@ -56,7 +56,7 @@ export class SurfacePlacements {
 
   syncSurfaceGeometry = (): { visible: number; moved: number } => {
     const count = { visible: 0, moved: 0 };
-    const above = this.#needs.guard.overlayRegions.map(areaOf);
+    const above = this.#needs.guard.overlayRegions.filter(liesBelowPages).map(areaOf);
     const note = (isShown: boolean, hasMoved: boolean) => {
       if (isShown) count.visible += 1;
       if (hasMoved) count.moved += 1;
@@ -171,6 +171,18 @@ export class SurfacePlacements {
     });
     return true;
   }
+}
+
+/** The level of the layer among all that floats in the window. */
+export const PAGES_LEVEL = 40;
+
+// What is drawn over the pages anyway keeps its round corners and its shadow. The rest is seen through a hole in the page.
+function liesBelowPages(floating: Element): boolean {
+  let level = 0;
+  for (let element: Element | null = floating; element && element !== document.body; element = element.parentElement) {
+    level = Number.parseInt(getComputedStyle(element).zIndex, 10) || level;
+  }
+  return level < PAGES_LEVEL;
 }
 
 /** How much larger the window shows an element than the document says. */

@@ -6,7 +6,7 @@ import type { WebSurfaceEntry } from '../tabs/browser-tab-registry.ts';
 import { NativeBrowserSurfaces, type OpenNativeSurface } from './native-browser-surfaces.ts';
 import { useSessionTabBindings } from './session-tab-bindings.ts';
 import { hostOf } from './surface-host.ts';
-import { SurfacePlacements } from './surface-placements.ts';
+import { PAGES_LEVEL, SurfacePlacements } from './surface-placements.ts';
 import { followGeometry } from './surface-geometry-watch.ts';
 import { WebviewSurface } from './webview-surface.tsx';
 
@@ -28,7 +28,7 @@ export function WebSurfaceLayer() {
   );
 
   return createPortal(
-    <div data-testid="web-surface-layer" className="pointer-events-none fixed inset-0 z-40">
+    <div data-testid="web-surface-layer" className="pointer-events-none fixed inset-0" style={{ zIndex: PAGES_LEVEL }}>
       {surfaces.map((surface) => {
         const { tabId, host, bindRequestId } = surface;
         if (host === 'webview') return <WebviewSurface key={tabId} {...{ api, registry, placements, surface }} />;

@@ -1,4 +1,5 @@
 import { defineSlots } from '../../shell/slot-lists.ts';
+import { BrowserTabHosts } from '../tabs/browser-tab-hosts.ts';
 import { BrowserTabRegistry } from '../tabs/browser-tab-registry.ts';
 import { SessionTabBindingsStore } from './session-tab-bindings.ts';
 import { WebSurfaceLayer } from './web-surface-layer.tsx';
@@ -9,10 +10,14 @@ export default defineSlots({
     {
       key: 'browser-tabs',
       order: 5,
-      create: ({ api }) => ({
-        browserTabs: new BrowserTabRegistry(),
-        sessionTabBindings: new SessionTabBindingsStore(api.browserTabs),
-      }),
+      create({ api }) {
+        const browserTabs = new BrowserTabRegistry();
+        return {
+          browserTabs,
+          browserTabHosts: new BrowserTabHosts(api.browserTabs, browserTabs),
+          sessionTabBindings: new SessionTabBindingsStore(api.browserTabs),
+        };
+      },
     },
   ],
   overlays: [{ key: 'web-surfaces', order: 0, view: WebSurfaceLayer }],

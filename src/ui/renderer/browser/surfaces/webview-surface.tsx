@@ -29,9 +29,11 @@ export function WebviewSurface({ api, registry, placements, surface }: WebviewSu
   useLayoutEffect(() => {
     const guest = element.current!;
     const stopFollowing = followPage(guest, tabId, registry);
+    const stopTelling = tellWindowOfPress(guest, tabId, registry);
     registry.setHandle(tabId, { kind: 'webview', element: guest });
     return () => {
       stopFollowing();
+      stopTelling();
       registry.dropHandle(tabId);
     };
   }, [registry, tabId]);
@@ -87,4 +89,15 @@ function followPage(guest: GuestWebView, tabId: string, registry: BrowserTabRegi
   listen('navigated', () => registry.describePage(tabId, { url: guest.state.url }));
   listen('title-changed', () => registry.describePage(tabId, { title: guest.state.title }));
   return () => life.abort();
+}
+
+// The page lies outside of the pane that shows it, and keeps the pointer to itself. The pane is to become the one in use
+// all the same, menus that are open close as with any other press beside them, and the focus has moved.
+function tellWindowOfPress(guest: GuestWebView, tabId: string, registry: BrowserTabRegistry): () => void {
+  const tell = () => {
+    registry.slot(tabId)?.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+    guest.dispatchEvent(new FocusEvent('focusin', { bubbles: true }));
+  };
+  guest.addEventListener('pressed', tell);
+  return () => guest.removeEventListener('pressed', tell);
 }

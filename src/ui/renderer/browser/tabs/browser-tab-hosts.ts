@@ -1,0 +1,157 @@
+import type { BrowserTabControlState, BrowserTabOpRequest } from '../../../../shared/browser-surface.ts';
+import { Emitter } from '../../../../shared/event.ts';
+import type { QorApi } from '../../qor-api.ts';
+import type { BrowserTabRegistry } from './browser-tab-registry.ts';
+import { isElementVisible, isFocusable } from './element-visibility.ts';
+import { FocusReceipts } from './focus-receipts.ts';
+
+/** A view that has tabs of its own. */
+export interface BrowserTabHost {
+  hasTab: (tabId: string) => boolean;
+  selectTab: (tabId: string) => void;
+  closeTab: (tabId: string) => void;
+  /** The conversation beside which it shows its tabs. */
+  sessionId: () => string | undefined;
+  openAgentTab?: (url: string, requestId: string, active: boolean, ownerSessionId: string) => void;
+  /** True when the page is on its way into a tab that is there. */
+  loadAgentTab?: (inTabId: string, url: string, requestId: string) => boolean;
+}
+
+export interface BrowserControl {
+  readonly state: BrowserTabControlState;
+  /** The main process did not say who controls the tabs. */
+  readonly isUnavailable: boolean;
+}
+
+type TabsApi = Pick<QorApi['browserTabs'], 'onTabOp' | 'onControl' | 'getState' | 'completeFocus' | 'refuseTabOp'>;
+
+declare module '../../shell/window-services.ts' {
+  interface WindowServices {
+    browserTabHosts: BrowserTabHosts;
+  }
+}
+
+const NO_CONTROL: BrowserControl = Object.freeze({ state: { revision: 0, tabs: [] }, isUnavailable: false });
+
+// What the main process asks of the tabs of this window, and who controls them: agents open, choose and close tabs by way of
+// the views that show them.
+export class BrowserTabHosts {
+  readonly #api: TabsApi;
+  readonly #registry: BrowserTabRegistry;
+  readonly #changed = new Emitter<void>();
+  #hosts: readonly BrowserTabHost[] = [];
+  #installed: { receipts: FocusReceipts; end: () => void } | undefined;
+  #control = NO_CONTROL;
+
+  readonly subscribe = this.#changed.event;
+  readonly getControl = (): BrowserControl => this.#control;
+
+  constructor(api: TabsApi, registry: BrowserTabRegistry) {
+    this.#api = api;
+    this.#registry = registry;
+  }
+
+  registerBrowserTabHost = (host: BrowserTabHost): (() => void) => {
+    this.#hosts = [...this.#hosts, host];
+    this.#installed ??= this.#install();
+    return () => {
+      this.#hosts = this.#hosts.filter((other) => other !== host);
+      if (this.#hosts.length > 0 || !this.#installed) return;
+      this.#installed.end();
+      this.#installed = undefined;
+      this.#setControl(NO_CONTROL);
+    };
+  };
+
+  #install() {
+    const receipts = new FocusReceipts();
+    let isCurrent = true;
+    const take = (state: BrowserTabControlState) => {
+      if (isCurrent && state.revision >= this.#control.state.revision)
+        this.#setControl({ state, isUnavailable: false });
+    };
+    const stops = [this.#api.onTabOp(this.handleBrowserTabOp), this.#api.onControl(take), receipts.attach()];
+    this.#api.getState().then(take, (error: unknown) => {
+      if (!isCurrent) return;
+      console.warn('[qor] it is not known who controls the browser tabs:', error);
+      this.#setControl({ ...this.#control, isUnavailable: true });
+    });
+    const end = () => {
+      isCurrent = false;
+      for (const stop of stops) stop();
+    };
+    return { receipts, end };
+  }
+
+  handleBrowserTabOp = (request: BrowserTabOpRequest): void => {
+    const { requestId } = request;
+    const isDone = this.#perform(request);
+    const isAboutFocus = request.op === 'capture-focus' || request.op === 'restore-focus';
+    // Of all else the main process learns by its effect.
+    const answer = isAboutFocus
+      ? this.#api.completeFocus(requestId, isDone)
+      : isDone || this.#api.refuseTabOp(requestId);
+    if (answer !== true)
+      answer.catch((error: unknown) => console.warn('[qor] a browser tab could not be answered for:', error));
+  };
+
+  /** False when it was refused. */
+  #perform(request: BrowserTabOpRequest): boolean {
+    switch (request.op) {
+      case 'new':
+        return this.#open(request);
+      case 'select':
+        this.#hostOf(request.tabId)?.selectTab(request.tabId);
+        return true;
+      case 'close':
+        this.#hostOf(request.tabId)?.closeTab(request.tabId);
+        return true;
+      case 'wake':
+      case 'sleep':
+        this.#registry.setAwake(request.tabId, request.op === 'wake');
+        return true;
+      case 'focus': {
+        const guest = this.#registry.guest(request.tabId);
+        if (guest && isFocusable(guest)) guest.focus();
+        return true;
+      }
+      case 'capture-focus': {
+        const guest = this.#registry.guest(request.tabId);
+        return guest !== undefined && (this.#installed?.receipts.capture(request.requestId, guest) ?? false);
+      }
+      case 'restore-focus':
+        return this.#restoreFocus(request);
+    }
+  }
+
+  #open({ url, requestId, active, sessionId, ownerSessionId, inTabId }: BrowserTabOpRequest & { op: 'new' }): boolean {
+    if (inTabId !== undefined) {
+      const host = this.#hosts.find((other) => other.loadAgentTab && other.hasTab(inTabId));
+      return host?.loadAgentTab?.(inTabId, url, requestId) === true;
+    }
+    if (ownerSessionId === undefined)
+      throw new Error(`browser-tab-op-unowned: new tab ${requestId} names no conversation`);
+    const host = this.#hosts.find((other) => other.openAgentTab && other.sessionId() === sessionId);
+    host?.openAgentTab?.(url, requestId, active, ownerSessionId);
+    return true;
+  }
+
+  #restoreFocus({ tabId, receiptId, preserveFocus = false }: BrowserTabOpRequest & { op: 'restore-focus' }): boolean {
+    const receipts = this.#installed?.receipts;
+    const guest = this.#registry.guest(tabId);
+    if (!receipts) return false;
+    if (receiptId !== undefined)
+      return receipts.restoreReceipt(receiptId, guest, preserveFocus || !document.hasFocus());
+    const slot = this.#registry.slot(tabId);
+    const isInUse = guest !== undefined && document.activeElement === guest && slot && isElementVisible(slot);
+    if (!isInUse) receipts.restore(guest);
+    return true;
+  }
+
+  #hostOf = (tabId: string) => this.#hosts.find((host) => host.hasTab(tabId));
+
+  #setControl(control: BrowserControl): void {
+    this.#control = control;
+    this.#changed.fire();
+  }
+}
