@@ -5,6 +5,7 @@ import { existsSync, globSync, mkdtempSync, readFileSync, rmSync, utimesSync, wr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, describe, test } from 'node:test';
+import { UnsyncedCommitError, writeUtf8FileAtomicSync } from '../../files/atomic-write.ts';
 import { MemorySecretStore } from '../../secrets/host-secret-store.ts';
 import type { InvocationAuditRecord } from './contracts/records.ts';
 import { authorizedCall, sealedCall } from './contracts/sealed-call.fixture.ts';
@@ -106,6 +107,25 @@ test('a start that the audit did not take runs nothing, and is not taken for a c
   const states: string[] = [];
   const recovery = await journal.recoverAfterCrash({ persistAudit: (_session, { state }) => states.push(state) });
   assert.deepEqual([recovery, states], [{ recovered: 0, delivered: 3 }, ['authorized', 'started', 'failed']]);
+});
+
+test('a journal whose name may not be on the disk is written again, and nothing runs before it is', async () => {
+  let failures = 0;
+  const { journal } = openJournal({
+    writeFileAtomic: (path, text, mode) => {
+      writeUtf8FileAtomicSync(path, text, mode);
+      if (failures === 0) return;
+      failures -= 1;
+      throw new UnsyncedCommitError(new Error('no sync'));
+    },
+  });
+  failures = 1;
+  assert.ok(await journal.commitStart(startOf(allowedCall(NOW))));
+  const call = allowedCall(NOW);
+  failures = 2;
+  await assert.rejects(journal.commitStart(startOf(call)), UnsyncedCommitError);
+  assert.equal(await journal.commitStart(startOf(call)), null);
+  assert.ok(await journal.commitStart(startOf(allowedCall(NOW))));
 });
 
 test('only calls that are over and can no longer be allowed make room', async () => {
