@@ -5,7 +5,7 @@ import { noticeNeighboursOf } from '../notices/neighbours.ts';
 import { useSlots } from '../shell/slot-lists.ts';
 import { type MainSurface, type MainSurfaceKind, useMainSurfaces } from '../shell/surfaces/main-surfaces.ts';
 import { useWindowService, WindowServicesContext } from '../shell/window-services.ts';
-import { noPageTitles, sidebarNeighboursOf } from '../sidebar/neighbours.ts';
+import { noPageTitles } from '../sidebar/neighbours.ts';
 import { useOpenProjects } from '../sidebar/projects/open-projects.ts';
 import { useProjectPreferences } from '../sidebar/projects/project-preferences.ts';
 import { useProjectSelection } from '../sidebar/projects/project-selection.ts';
@@ -21,7 +21,7 @@ const KINDS: Record<MainSurfaceKind, { name: string; icon: IconName }> = {
 export default function ProjectHomeView() {
   const { t } = useI18n();
   const services = use(WindowServicesContext);
-  const { pageTitles = noPageTitles } = sidebarNeighboursOf(services);
+  const { pageTitles = noPageTitles } = services;
   const titles = useSyncExternalStore(pageTitles.subscribe, pageTitles.getSnapshot);
   const { workApprovals: approvals } = noticeNeighboursOf(services);
   const navigation = useWindowService('viewNavigation');

@@ -9,8 +9,6 @@ export interface SidebarNeighbours {
   workBoard: { openItem: (itemId: number) => void };
   subAgentConversations: { open: (row: SessionRow) => void };
   sideChats: { open: (originSessionId: string, sessionId: string) => void };
-  /** By tab id, what open pages call themselves. */
-  pageTitles: Watched<ReadonlyMap<string, { title?: string; faviconDataUrl?: string }>>;
   /** Tab ids of terminals that ended, and of those that want to be looked at. */
   terminalStates: Watched<{ exited: ReadonlySet<string>; attention: ReadonlySet<string> }>;
   tabThumbnails: {
@@ -22,7 +20,7 @@ export const sidebarNeighboursOf = (services: Partial<WindowServices>): Partial<
   services as Partial<SidebarNeighbours>;
 
 const nothing = new Map();
-export const noPageTitles: SidebarNeighbours['pageTitles'] = { subscribe: () => () => {}, getSnapshot: () => nothing };
+export const noPageTitles: WindowServices['pageTitles'] = { subscribe: () => () => {}, getSnapshot: () => nothing };
 
 const noStates = { exited: new Set<string>(), attention: new Set<string>() };
 export const noTerminalStates: SidebarNeighbours['terminalStates'] = {

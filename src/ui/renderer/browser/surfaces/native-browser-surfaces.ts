@@ -131,7 +131,7 @@ export class NativeBrowserSurfaces {
     registry.describePage(tabId, {
       url: state.url || undefined,
       title: state.title || undefined,
-      favicon: state.favicon ?? undefined,
+      faviconDataUrl: state.favicon ?? undefined,
     });
   }
 

@@ -14,6 +14,7 @@ export default defineSlots({
         const browserTabs = new BrowserTabRegistry();
         return {
           browserTabs,
+          pageTitles: { subscribe: browserTabs.subscribe, getSnapshot: browserTabs.getPages },
           browserTabHosts: new BrowserTabHosts(api.browserTabs, browserTabs),
           sessionTabBindings: new SessionTabBindingsStore(api.browserTabs),
         };

@@ -85,7 +85,9 @@ function followPage(guest: GuestWebView, tabId: string, registry: BrowserTabRegi
   const life = new AbortController();
   const listen = (event: string, listener: () => void) =>
     guest.addEventListener(event, listener, { signal: life.signal });
-  listen('attached', () => registry.describePage(tabId, { url: undefined, title: undefined, favicon: undefined }));
+  listen('attached', () =>
+    registry.describePage(tabId, { url: undefined, title: undefined, faviconDataUrl: undefined }),
+  );
   listen('navigated', () => registry.describePage(tabId, { url: guest.state.url }));
   listen('title-changed', () => registry.describePage(tabId, { title: guest.state.title }));
   return () => life.abort();

@@ -55,7 +55,7 @@ export function bindGuestWebView(
 
   const listen = (event: string, listener: (event: CustomEvent) => void) =>
     guest.addEventListener(event, listener as EventListener, { signal: life.signal });
-  const forgetIcon = () => registry.describePage(tabId, { favicon: undefined });
+  const forgetIcon = () => registry.describePage(tabId, { faviconDataUrl: undefined });
   listen('attached', () => {
     forgetIcon();
     void bind();
@@ -66,7 +66,7 @@ export function bindGuestWebView(
   listen('navigated', ({ detail }) => {
     if (!detail.inPage) forgetIcon();
   });
-  listen('favicons-changed', ({ detail }) => registry.describePage(tabId, { favicon: detail.favicons[0] }));
+  listen('favicons-changed', ({ detail }) => registry.describePage(tabId, { faviconDataUrl: detail.favicons[0] }));
   void bind();
 
   return {

@@ -24,7 +24,7 @@ export type SurfaceHandle =
 export interface TabPage {
   readonly url?: string;
   readonly title?: string;
-  readonly favicon?: string;
+  readonly faviconDataUrl?: string;
 }
 
 const NO_PAGE: TabPage = Object.freeze({});
@@ -36,12 +36,12 @@ export class BrowserTabRegistry {
   readonly #pruned = new Emitter<string>();
   readonly #moved = new Emitter<void>();
   readonly #claims = new Map<object, readonly string[]>();
-  readonly #pages = new Map<string, TabPage>();
   readonly #handles = new Map<string, SurfaceHandle>();
   readonly #slots = new Map<string, HTMLElement>();
   readonly #awake = new Set<string>();
   readonly #observed = new Map<string, number>();
   #surfaces: readonly WebSurfaceEntry[] = [];
+  #pages: ReadonlyMap<string, TabPage> = new Map();
   #isPruning = false;
 
   readonly subscribe = this.#changed.event;
@@ -50,6 +50,8 @@ export class BrowserTabRegistry {
   readonly onPruned = this.#pruned.event;
   /** The places of the pages have to be measured anew. */
   readonly onMoved = this.#moved.event;
+
+  readonly getPages = (): ReadonlyMap<string, TabPage> => this.#pages;
 
   page = (tabId: string): TabPage => this.#pages.get(tabId) ?? NO_PAGE;
   handle = (tabId: string): SurfaceHandle | undefined => this.#handles.get(tabId);
@@ -138,7 +140,7 @@ export class BrowserTabRegistry {
     const changes = Object.entries(change) as [keyof TabPage, string | undefined][];
     if (changes.every(([key, value]) => before[key] === value)) return;
     const known = Object.entries({ ...before, ...change }).filter(([, value]) => value !== undefined);
-    this.#pages.set(tabId, Object.fromEntries(known));
+    this.#pages = new Map(this.#pages).set(tabId, Object.fromEntries(known));
     this.#changed.fire();
   }
 
@@ -170,10 +172,10 @@ export class BrowserTabRegistry {
     if (gone.length === 0) return;
     for (const { tabId } of gone) {
       this.#pruned.fire(tabId);
-      this.#pages.delete(tabId);
       this.#awake.delete(tabId);
       this.#observed.delete(tabId);
     }
+    this.#pages = new Map([...this.#pages].filter(([tabId]) => claimed.has(tabId)));
     this.#replace(this.#surfaces.filter((entry) => !gone.includes(entry)));
   }
 

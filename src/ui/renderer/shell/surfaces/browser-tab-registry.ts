@@ -7,5 +7,7 @@ declare module '../window-services.ts' {
   interface WindowServices {
     /** Absent in a window that cannot show web pages. */
     browserTabs?: WholeRegistry;
+    /** By tab id, what open pages say of themselves. */
+    pageTitles: { subscribe: WholeRegistry['subscribe']; getSnapshot: WholeRegistry['getPages'] };
   }
 }

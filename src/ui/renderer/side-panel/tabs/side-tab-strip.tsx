@@ -14,7 +14,7 @@ import { cn } from '../../kit/class-names.ts';
 import { Icon, type IconName } from '../../kit/icon.tsx';
 import { dragTab } from '../../shell/panes/pane-drag.ts';
 import { useWindowService, WindowServicesContext } from '../../shell/window-services.ts';
-import { noPageTitles, sidebarNeighboursOf } from '../../sidebar/neighbours.ts';
+import { noPageTitles } from '../../sidebar/neighbours.ts';
 import { TerminalReviewBadge } from '../../terminal-review/terminal-review-badge.tsx';
 import { AgentStatusMark } from '../frame/agent-status-mark.tsx';
 import type { PreviewTarget } from '../previews/preview-target.ts';
@@ -139,7 +139,7 @@ function SideTabRow(props: SideTabStripProps & { tab: SideTab; isActive: boolean
 }
 
 function usePageFacts(tabId: string): PageFacts {
-  const { pageTitles = noPageTitles } = sidebarNeighboursOf(use(WindowServicesContext));
+  const { pageTitles = noPageTitles } = use(WindowServicesContext);
   const page = useSyncExternalStore(pageTitles.subscribe, pageTitles.getSnapshot).get(tabId);
   return { title: page?.title, url: useOptionalPages()?.currentUrl(tabId) };
 }

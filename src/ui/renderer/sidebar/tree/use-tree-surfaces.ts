@@ -2,7 +2,7 @@ import { use, useMemo, useSyncExternalStore } from 'react';
 import type { AppSettings } from '../../../../shared/app-settings.ts';
 import { useMainSurfaces } from '../../shell/surfaces/main-surfaces.ts';
 import { WindowServicesContext } from '../../shell/window-services.ts';
-import { noPageTitles, sidebarNeighboursOf } from '../neighbours.ts';
+import { noPageTitles } from '../neighbours.ts';
 import type { SidebarSurface } from '../sessions/sessions-list.ts';
 import type { TreeSurface } from './tree-entries.ts';
 
@@ -17,7 +17,7 @@ function openedAt(tabId: string): number {
 
 export function useTreeSurfaces(): readonly TreeSurface[] {
   const surfaces = useMainSurfaces();
-  const { pageTitles = noPageTitles } = sidebarNeighboursOf(use(WindowServicesContext));
+  const { pageTitles = noPageTitles } = use(WindowServicesContext);
   const titles = useSyncExternalStore(pageTitles.subscribe, pageTitles.getSnapshot);
   return useMemo(
     () =>
