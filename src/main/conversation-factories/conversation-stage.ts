@@ -8,7 +8,7 @@ import { type ChatGroupLoop, ChatGroups } from './chat-groups.ts';
 import { type LoopServices } from './loop-services.ts';
 import { createMainConversationLoop, createSideChatConversationLoop, promptServicesOf } from './loops.ts';
 import { createSystemPromptBuilder, type PromptServices } from './prompt-builders.ts';
-import { buildRationaleWiring, type RationaleHostPort } from './rationale-wiring.ts';
+import { buildRationaleWiring, type PolicyServices, type RationaleHostPort } from './rationale-wiring.ts';
 
 // The conversations that a host has from its boot on, and those of panes, made when they are asked for.
 
@@ -29,6 +29,7 @@ export interface Conversations {
 }
 
 type StageServices = LoopServices &
+  PolicyServices &
   Omit<PromptServices, 'settingsService'> & {
     sideChatMemoryManager: LoopServices['memoryManager'];
     rationaleHostService?: RationaleHostPort;

@@ -153,7 +153,7 @@ export class ApprovalPolicyChanges {
   }
 }
 
-const canonicalFolders = (folders: readonly string[]): string[] => [...new Set(folders)].sort();
+export const canonicalFolders = (folders: readonly string[]): string[] => [...new Set(folders)].sort();
 
 function countOf(text: string | undefined): number | undefined {
   const count = Number(text);

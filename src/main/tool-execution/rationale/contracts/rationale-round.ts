@@ -67,7 +67,7 @@ export function createRationaleOnlyRoundContract(control: RationaleRequiredContr
     triggeringBatchDisposition: 'completed-before-rationale-only-round',
     transcriptPolicy: 'ephemeral-rationale-only',
     executionAuthority: 'none',
-  } as const);
+  });
 }
 
 const bindingOf = ({ anchor, ticketId, action }: RationaleRequiredControl) =>
