@@ -5,15 +5,12 @@ import {
   evaluateRationaleOnlyBatch,
   validateRationaleOnlyBatchDecision,
 } from './rationale-round.ts';
-import { NOW, sealedCall } from './sealed-call.fixture.ts';
+import { justificationOf, NOW, sealedCall } from './sealed-call.fixture.ts';
 
 const control = sealedCall();
 const { requiredToolName: tool, schemas } = createRationaleOnlyRoundContract(control, NOW);
-const { properties } = schemas[0]!.input_schema as { properties: Record<string, { enum?: unknown[] }> };
-const fixed = Object.entries(properties).filter(([, property]) => property.enum?.length === 1);
-const binding = Object.fromEntries(fixed.map(([member, property]) => [member, property.enum![0]]));
-const reasons = { rationale: 'They asked for it.', userQuote: 'Clear the build folder.' };
-const resubmit = { ...binding, choice: 'resubmit', ...reasons };
+const resubmit = justificationOf(control);
+const { rationale: _rationale, userQuote: _quote, ...binding } = resubmit;
 const justify = (id: string, input: unknown = resubmit) => ({ id, name: tool, input: structuredClone(input) });
 const other = (id: string) => ({ id, name: 'bash', input: {} });
 
@@ -59,4 +56,12 @@ test('a call list that repeats an id is no answer of a model', () => {
     () => evaluateRationaleOnlyBatch(control, [justify('a'), other('a')], NOW),
     /duplicate rationale call id/,
   );
+});
+
+test('the only tool of the round names the very call that is held back', () => {
+  const { properties, required } = schemas[0]!.input_schema as { properties: object; required: string[] };
+  assert.deepEqual([schemas.length, Object.keys(properties).toSorted()], [1, Object.keys(resubmit).toSorted()]);
+  assert.deepEqual(required, Object.keys(binding));
+  const { ticketId, actionDigest } = binding;
+  assert.partialDeepStrictEqual(properties, { ticketId: { enum: [ticketId] }, actionDigest: { enum: [actionDigest] } });
 });

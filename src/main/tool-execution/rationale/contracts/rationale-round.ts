@@ -81,7 +81,11 @@ const bindingOf = ({ anchor, ticketId, action }: RationaleRequiredControl) =>
 
 function rationaleToolSchema(control: RationaleRequiredControl): ToolSchemaEntry {
   const binding = bindingOf(control);
-  const fixed = Object.entries(binding).map(([member, value]) => [member, { type: typeof value, enum: [value] }]);
+  // Some vendors accept an enumeration of texts only.
+  const fixed = Object.entries(binding).map(([member, value]) => [
+    member,
+    typeof value === 'number' ? { type: 'integer', minimum: value, maximum: value } : { type: 'string', enum: [value] },
+  ]);
   const text = (description: string) => ({ type: 'string', minLength: 1, maxLength: MAX_RATIONALE, description });
   return {
     name: RATIONALE_TOOL,

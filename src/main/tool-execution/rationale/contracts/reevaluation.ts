@@ -79,7 +79,7 @@ function reevaluationOf(control: RationaleRequiredControl, review: ScopeReview):
   });
 }
 
-export function boundedStrings(value: unknown, label: string): readonly string[] {
+function boundedStrings(value: unknown, label: string): readonly string[] {
   const list = canonicalCopy(value, label);
   if (!Array.isArray(list)) throw new TypeError(`${label} must be an array`);
   if (list.length === 0 || list.length > MAX_REASONS) throw new TypeError(`${label} exceeds list bounds`);
@@ -87,7 +87,7 @@ export function boundedStrings(value: unknown, label: string): readonly string[]
   return list as string[];
 }
 
-export function validateRationaleReevaluation(
+function validateRationaleReevaluation(
   value: unknown,
   control: RationaleRequiredControl,
   now: number,
