@@ -16,6 +16,7 @@ import { permissionsFilePath } from './rules/user-rules-file.ts';
 import { withholdSessionAuthority } from './session-families.ts';
 import { endSessionScopedPermissions, type SessionScopeHolders } from './session-scope-end.ts';
 import { readPermissionSettings } from './settings/permission-settings.ts';
+import { isIssuedUserOwnedBrowserScope } from './users-browser-scope.ts';
 
 export interface PermissionServices {
   permissionManager: PermissionManager;
@@ -35,6 +36,7 @@ export function startPermissions(context: BootstrapContext): PermissionServices 
     projectRuleScopes: new ProjectRuleScopes(dirname(permissionsFilePath())),
     evidence: hostEvidence,
     settingsError: unreadableSettings,
+    isIssuedBrowserScope: isIssuedUserOwnedBrowserScope,
     recentlyDenied: new RecentlyDeniedStore(undefined, (summary) =>
       emit(windows(), PERMISSIONS.recentlyDeniedChanged, summary),
     ),

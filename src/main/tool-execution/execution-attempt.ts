@@ -1,6 +1,7 @@
 import { t } from '../../i18n/runtime.ts';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { refreshRemoteControllerBoundToSession } from '../../shared/remote-controller.ts';
+import { runWithAgentObservationInvocation } from '../conversation/agent-observation.ts';
 import { askPerson } from './decision/ask-person.ts';
 import { createBrowserSiteGuard } from './decision/browser-site-guard.ts';
 import { type CeilingOutcome, resolveEffectiveCeilingMs, runWithCeiling } from './ceiling.ts';
@@ -70,7 +71,7 @@ async function settledWithin<T>(settlement: Promise<T> | undefined, kind: keyof 
 }
 
 async function attempt(call: ToolCall, signal: AbortSignal): Promise<ToolExecutionResult> {
-  const { tool, input, permissionContext, sessionId, request } = call;
+  const { tool, permissionContext, sessionId, request } = call;
   if (!(await refreshRemoteControllerBoundToSession(permissionContext.remoteControllerAuthority, sessionId))) {
     call.deny(CONTROLLER_REVOKED, CONTROLLER_REVOKED);
   }
@@ -82,7 +83,7 @@ async function attempt(call: ToolCall, signal: AbortSignal): Promise<ToolExecuti
     if (changed !== undefined) throw new CallRefusal(changed);
     call.routeGrant = call.shell?.issueRouteGrant();
     try {
-      return await tool.execute(input, contextOf(call, signal));
+      return await runTool(call, signal);
     } catch (error) {
       if (signal.aborted) throw error;
       return { output: failureText(call, error), isError: true };
@@ -90,6 +91,14 @@ async function attempt(call: ToolCall, signal: AbortSignal): Promise<ToolExecuti
       noteEffects(call, effects);
     }
   });
+}
+
+/** What changes from here on is this call's doing, and whoever shows the agent's work can tell. */
+function runTool(call: ToolCall, signal: AbortSignal): Promise<ToolExecutionResult> {
+  const { tool, input, sessionId, meta } = call;
+  const run = () => tool.execute(input, contextOf(call, signal));
+  if (sessionId === undefined) return run();
+  return runWithAgentObservationInvocation({ sessionId, toolUseId: meta.toolUseId }, run, undefined, signal);
 }
 
 function invocationOf(call: ToolCall, abortSignal: AbortSignal, effects: Set<string>): ToolInvocation {

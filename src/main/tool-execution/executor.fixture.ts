@@ -5,6 +5,7 @@ import type { ApprovalChoice } from '../../shared/approval.ts';
 import type { ApprovalDecision, ApprovalRequest, ProjectRules } from '../permissions/contracts.ts';
 import type { PermissionManager } from '../permissions/permission-manager.ts';
 import { managerOf } from '../permissions/permission-manager.fixture.ts';
+import { isIssuedUserOwnedBrowserScope } from '../permissions/users-browser-scope.ts';
 import type { AuditLog } from './audit/audit-writer.ts';
 import type { ExecuteOptions, ToolRecord, ToolUse } from './contracts.ts';
 import type { PermissionsOfCalls, ToolExecutorServices } from './ports.ts';
@@ -64,7 +65,7 @@ export function startExecutor(
     addRule: async () => undefined,
     removeRule: async () => undefined,
   };
-  const manager = managerOf({ projectRuleScopes });
+  const manager = managerOf({ projectRuleScopes, isIssuedBrowserScope: isIssuedUserOwnedBrowserScope });
   const registry = new ToolRegistry();
   registry.registerBatch(tools);
   const questions: ApprovalRequest[] = [];

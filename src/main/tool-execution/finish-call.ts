@@ -4,7 +4,7 @@ import { definedFields } from '../../shared/defined-fields.ts';
 import { errorMessageOf } from '../../shared/error-message.ts';
 import { createLogger } from '../logging/logger.ts';
 import { toHookChainEntries } from './audit/audit-rows.ts';
-import type { ToolExecutionResult, ToolUseResult } from './contracts.ts';
+import type { ToolCallMeta, ToolExecutionResult, ToolUseResult } from './contracts.ts';
 import { CallCancelled } from './execution-attempt.ts';
 import { listDenial } from './rerun/recently-denied.ts';
 import { scriptHookCallOf } from './script-hooks.ts';
@@ -32,6 +32,9 @@ export async function answerExecuted(call: ToolCall, executed: ToolExecutionResu
       outputArtifact: metadata['outputArtifact'] as OutputCaptureMeta,
     }),
     ...(image && { image }),
+    ...(metadata?.['browserPreview'] !== undefined && {
+      browserPreview: metadata['browserPreview'] as ToolCallMeta['browserPreview'],
+    }),
   });
   return { result, hasRun: true };
 }
@@ -56,6 +59,7 @@ export async function answerCancelled(call: ToolCall, error: unknown): Promise<C
 interface Answer extends Pick<ToolUseResult, 'uiPayload' | 'outputArtifact' | 'image'> {
   readonly content: string;
   readonly isError: boolean;
+  readonly browserPreview?: ToolCallMeta['browserPreview'];
   readonly hasRun?: boolean;
   /** Somebody or something said no. The call may also just have been impossible. */
   readonly isDenied?: boolean;
@@ -64,7 +68,7 @@ interface Answer extends Pick<ToolUseResult, 'uiPayload' | 'outputArtifact' | 'i
 
 async function answer(call: ToolCall, given: Answer): Promise<ToolUseResult> {
   const { tool, meta, startedAt, services, request, shell, authorizationRequired } = call;
-  const { uiPayload, outputArtifact, image, hasRun, isDenied, terminationReason } = given;
+  const { uiPayload, outputArtifact, image, browserPreview, hasRun, isDenied, terminationReason } = given;
   // Half a character, where some tool cut its text, makes a provider refuse this and every later request of the chat.
   let content = given.content.toWellFormed();
   let { isError } = given;
@@ -103,7 +107,12 @@ async function answer(call: ToolCall, given: Answer): Promise<ToolUseResult> {
     tool.name,
     content,
     isError,
-    { ...meta, ...(executionPlan !== undefined && { executionPlan }), ...(cancelled && { cancelled }) },
+    {
+      ...meta,
+      ...(executionPlan !== undefined && { executionPlan }),
+      ...(browserPreview && { browserPreview }),
+      ...(cancelled && { cancelled }),
+    },
     uiPayload,
     durationMs,
   );

@@ -4,6 +4,7 @@ import type { ShownSandbox } from '../../../shared/approval.ts';
 import { type ApprovalRequest, PermissionContractError } from '../../permissions/contracts.ts';
 import { offersFloorSessionAllow } from '../../permissions/decide-permission.ts';
 import { captureToolApprovalWait } from '../ceiling.ts';
+import { browserApprovalCardFacts } from './browser-calls.ts';
 import { folderQuestionOf } from './folder-access.ts';
 import { evaluationContextOf } from './permission-review.ts';
 import { computeRuleVerdict, sandboxCapabilityOf } from './rule-verdict.ts';
@@ -67,6 +68,7 @@ export function approvalRequestOf(call: ToolCall): ApprovalRequest {
       ? { executionPlan: shell.shownPlan as ApprovalRequest['executionPlan'] }
       : { sandboxCapability: sandboxCapabilityOf(call) satisfies ShownSandbox }),
     ...(call.outsidePath !== undefined && folderQuestionOf(call.outsidePath)),
+    ...browserApprovalCardFacts(tool, approvalMemory),
     ...(forceModal && ONE_TIME_ANSWER),
     ...(forceModal && offersFloorSessionAllow(issued) && { floorSessionAllowed: true as const }),
     ...(isTerminal && services.hostTerminalFacts?.(tool, scope, input['command'])),

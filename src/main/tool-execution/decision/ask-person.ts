@@ -81,7 +81,10 @@ async function putQuestion(call: ToolCall, request: ApprovalRequest, before: str
     sessionId: call.sessionId,
     review: (decision) => reviewPermission(call, decision),
   });
-  if (surface.permission !== call.issued) call.decide(surface.permission);
+  if (surface.permission !== call.issued) {
+    const { decision, reason, reasonCode } = call.decide(surface.permission);
+    if (decision === 'deny') call.deny(reason, reasonCode); // not the user's refusal: what they allowed is no longer there
+  }
   refuseUnlessAnswered(call, surface.decision);
   const humanApproved = surface.humanApproved ?? isAllowed(surface.decision);
   if (humanApproved) await approve(call, surface.decision, manager);

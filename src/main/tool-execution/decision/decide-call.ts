@@ -7,6 +7,7 @@ import type {
   PermissionDecision,
 } from '../../permissions/contracts.ts';
 import { askPerson } from './ask-person.ts';
+import { isForAgentTabs, userOwnedBrowserScopeOf } from './browser-calls.ts';
 import { canonicalPathOf } from './canonical-path.ts';
 import { explainDenial } from './denial-explanation.ts';
 import { pathOutsideFolders } from './folder-access.ts';
@@ -91,6 +92,8 @@ async function firstDecision(call: ToolCall, manager: PermissionsOfCalls): Promi
     canCheckpointWrite,
     hostShellExecutionPlan: shell?.plan,
     hostTerminalTurn: hostTerminalTurnOf(call),
+    userOwnedBrowser: userOwnedBrowserScopeOf(tool, call.approvalMemory),
+    agentBrowser: isForAgentTabs(tool, call.approvalMemory) || undefined,
   });
   return manager.checkDetailed(tool.name, tool.source, category, input, context);
 }
