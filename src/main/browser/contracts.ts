@@ -1,6 +1,7 @@
 // What the parts of the web browser know of each other. The tab authority decides whose a tab is and who acts in it; all
 // others ask it, and none keeps a state of tabs of its own.
 import type { PageContents } from '../../desktop/types.ts';
+import type { BrowserNativeSurfaceResult } from '../../shared/browser-native-surface.ts';
 import type {
   ActiveWorkspaceSurface,
   BrowserBindRequest,
@@ -16,6 +17,12 @@ import { CodedError } from '../../shared/coded-error.ts';
 import type { MainLayout } from '../../shared/main-layout.ts';
 
 export type { BrowserControlLease, BrowserControlMode, BrowserSessionActor };
+
+/** The pages that the main process lays over windows, as requests reach them. What windows send is checked there. */
+export interface BrowserNativeSurfaces {
+  request(windowId: number, request: unknown): Promise<BrowserNativeSurfaceResult>;
+  input(windowId: number, input: unknown): boolean;
+}
 
 /** What ends an action of an agent on a page. The message speaks to the agent. */
 export class BrowserActionError extends CodedError {

@@ -2,6 +2,7 @@ import { registerAppIpc } from './app/register-app-ipc.ts';
 import { registerAuditIpc } from './audit/register-audit-ipc.ts';
 import { registerDiagnosticsIpc } from './diagnostics/register-diagnostics-ipc.ts';
 import { registerUsageIpc } from './usage/register-usage-ipc.ts';
+import { registerBrowserIpc, registerSurfaceIpc } from './browser/register-browser-ipc.ts';
 import { registerChatIpc } from './chat/register-chat-ipc.ts';
 import { registerAttachIpc } from './attach/register-attach-ipc.ts';
 import { registerDevIpc } from './dev/register-dev-ipc.ts';
@@ -85,9 +86,9 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   nativeMenus: registerNativeMenuIpc,
   attach: registerAttachIpc,
   terminal: registerTerminalIpc,
-  browser: notBuiltYet,
+  browser: registerBrowserIpc,
   browserWorkspace: notBuiltYet,
-  surface: notBuiltYet,
+  surface: registerSurfaceIpc,
   remoteA2a: notBuiltYet,
   tailnetSharing: notBuiltYet,
   tailnetObserver: notBuiltYet,
