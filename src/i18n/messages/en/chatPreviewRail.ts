@@ -90,4 +90,6 @@ export default {
   'chatPreviewRail.fileOperation.move': 'Moved',
   'chatPreviewRail.subagentEmpty': 'Sub-agents of this conversation are listed here while and after they work.',
   'chatPreviewRail.subagentListLabel': 'Sub-agents',
+  'chatPreviewRail.browserAddressPlaceholder': 'Web address',
+  'chatPreviewRail.browserInvalidUrl': 'This is not a web address. Try one like example.com.',
 };

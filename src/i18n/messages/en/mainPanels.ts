@@ -7,4 +7,9 @@ export default {
   'mainPanels.command.reopenClosed': 'Open again what was closed last',
   'mainPanels.command.jumpToUnread': 'Go to what is new',
   'mainPanels.moveToMain': 'Move to the main area',
+  'mainPanels.back': 'Back',
+  'mainPanels.forward': 'Forward',
+  'mainPanels.reload': 'Reload',
+  'mainPanels.webEmpty': 'Type an address to open a page.',
+  'mainPanels.webGone': 'This page was closed.',
 };

@@ -90,4 +90,6 @@ export default {
   'chatPreviewRail.fileOperation.move': '이동됨',
   'chatPreviewRail.subagentEmpty': '이 대화의 하위 에이전트가 여기에 표시됩니다.',
   'chatPreviewRail.subagentListLabel': '하위 에이전트',
+  'chatPreviewRail.browserAddressPlaceholder': '웹 주소',
+  'chatPreviewRail.browserInvalidUrl': '웹 주소가 아닙니다. example.com과 같이 입력해 주세요.',
 };

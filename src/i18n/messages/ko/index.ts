@@ -18,6 +18,7 @@ export { default as be_askUserQuestionGate } from './be_askUserQuestionGate.ts';
 export { default as be_autoUpdater } from './be_autoUpdater.ts';
 export { default as be_bashAstValidator } from './be_bashAstValidator.ts';
 export { default as be_boot } from './be_boot.ts';
+export { default as be_browserTools } from './be_browserTools.ts';
 export { default as be_chatDomain } from './be_chatDomain.ts';
 export { default as be_chatStreamState } from './be_chatStreamState.ts';
 export { default as be_contextMenu } from './be_contextMenu.ts';

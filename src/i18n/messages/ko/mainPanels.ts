@@ -7,4 +7,9 @@ export default {
   'mainPanels.command.reopenClosed': '마지막으로 닫은 항목 다시 열기',
   'mainPanels.command.jumpToUnread': '새 내용으로 이동',
   'mainPanels.moveToMain': '메인 영역으로 이동',
+  'mainPanels.back': '뒤로',
+  'mainPanels.forward': '앞으로',
+  'mainPanels.reload': '새로고침',
+  'mainPanels.webEmpty': '주소를 입력하면 페이지가 열립니다.',
+  'mainPanels.webGone': '이 페이지는 닫혔습니다.',
 };
