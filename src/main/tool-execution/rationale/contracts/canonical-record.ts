@@ -72,8 +72,16 @@ export function canonicalCopy<T>(value: T, label: string, limits = RECORD_LIMITS
   return frozenCopy(value);
 }
 
+const copies = new WeakSet<object>();
+
 /** Shares nothing with the records that it was put together from. Members without a value are left out. */
 export const frozenCopy = <T>(record: T): T =>
-  JSON.parse(JSON.stringify(record), (_key, member: unknown) => Object.freeze(member)) as T;
+  JSON.parse(JSON.stringify(record), (_key, member: unknown) => {
+    if (typeof member === 'object' && member !== null) copies.add(Object.freeze(member));
+    return member;
+  }) as T;
+
+/** Such a record never changes, so what was found out about it once holds for good. */
+export const isFrozenCopy = (record: object): boolean => copies.has(record);
 
 export const digestOf = (value: unknown): string => sha256Hex(canonicalStringify(value));

@@ -1,10 +1,17 @@
 import { canonicalJsonEqual } from '../../../../shared/canonical-json.ts';
 import { isRecord } from '../../../../shared/is-record.ts';
-import { assertValidToolUseId } from '../../../../shared/tool-use-id.ts';
+import { assertValidToolUseId, isValidToolUseId } from '../../../../shared/tool-use-id.ts';
 import type { PermissionDecision } from '../../../permissions/contracts.ts';
 import { isValidProvenance } from './action-identity.ts';
 import { type InMemoryHostAnchorRoundCasStore, isValidHostAnchorRoundReservationReceipt } from './anchor-round.ts';
-import { assertCanonicalJson, digestOf, frozenCopy, INPUT_LIMITS, isCanonicalJson } from './canonical-record.ts';
+import {
+  assertCanonicalJson,
+  digestOf,
+  frozenCopy,
+  INPUT_LIMITS,
+  isCanonicalJson,
+  isFrozenCopy,
+} from './canonical-record.ts';
 import { assertHostRationaleEligibilityContext, isValidEligibilityContext } from './eligibility-context.ts';
 import { assertText, isOneOf } from './fields.ts';
 import {
@@ -140,13 +147,31 @@ export function isValidRationaleRequiredControl(
   value: unknown,
   { now = Date.now(), currentEligibilityContext, mode = 'strict' }: ControlCheck = {},
 ): value is RationaleRequiredControl {
-  if (!isCanonicalJson(value) || !isRecord(value) || !isRecord(value.sealedAction)) return false;
-  const control = value as unknown as RationaleRequiredControl;
+  return (
+    isIntact(value) &&
+    value.anchorRoundReservation.reservedAt <= now &&
+    (mode === 'execution' || now < value.anchor.expiresAt) &&
+    (currentEligibilityContext === undefined || canonicalJsonEqual(value.eligibilityContext, currentEligibilityContext))
+  );
+}
+
+const knownIntact = new WeakSet<object>();
+
+/** Whether the record is whole, whatever the time. With a large input that takes long, and every step asks. */
+function isIntact(value: unknown): value is RationaleRequiredControl {
+  if (!isRecord(value)) return false;
+  if (knownIntact.has(value)) return true;
+  const isWhole = isCanonicalJson(value) && hasMatchingParts(value as unknown as RationaleRequiredControl);
+  if (isWhole && isFrozenCopy(value)) knownIntact.add(value);
+  return isWhole;
+}
+
+function hasMatchingParts(control: RationaleRequiredControl): boolean {
   const { anchor, action, triggeringBatchDisposition: batch, anchorRoundReservation: receipt, sealedAction } = control;
   try {
-    assertValidToolUseId(sealedAction.toolUseId);
     return (
-      isValidHostAnchorRoundReservationReceipt(receipt, anchor, action, batch, now, mode === 'execution') &&
+      isValidHostAnchorRoundReservationReceipt(receipt, anchor, action, batch, receipt.reservedAt) &&
+      isValidToolUseId(sealedAction.toolUseId) &&
       batch.triggeringToolUseId === sealedAction.toolUseId &&
       sealedAction.toolName === action.toolName &&
       isRecord(sealedAction.originalInput) &&
@@ -155,12 +180,10 @@ export function isValidRationaleRequiredControl(
       isValidEligibilityContext(control.eligibilityContext) &&
       isReviewOutcome(control.reviewerOutcome) &&
       canonicalJsonEqual(control.initialVerdict, normalizeRiskVerdict(control.initialVerdict, 'initialVerdict')) &&
-      canonicalJsonEqual(control, controlOf(control)) &&
-      (currentEligibilityContext === undefined ||
-        canonicalJsonEqual(control.eligibilityContext, currentEligibilityContext))
+      canonicalJsonEqual(control, controlOf(control))
     );
   } catch {
-    return false;
+    return false; // a part is missing
   }
 }
 
