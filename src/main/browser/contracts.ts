@@ -163,8 +163,8 @@ export interface WheelDelivery {
   readonly elsewhere: number;
 }
 export interface DeliveryWatch<Delivery> {
-  delivery(): Delivery;
-  stop(): void;
+  readonly delivery: () => Delivery;
+  readonly stop: () => void;
 }
 
 export interface ConversationSurface {

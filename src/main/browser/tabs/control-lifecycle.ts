@@ -11,8 +11,8 @@ import type { BrowserGuest } from '../contracts.ts';
 export interface BrowserControlLifecycle {
   readonly signal: AbortSignal;
   /** Watches nothing any more and leaves the signal as it is. */
-  stop(): void;
-  cancel(): void;
+  readonly stop: () => void;
+  readonly cancel: () => void;
 }
 
 const TAB_CLOSED = 'the browser tab was closed';
