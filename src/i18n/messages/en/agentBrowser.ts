@@ -1,3 +1,5 @@
 export default {
   'agentBrowser.controlling': 'Agent is controlling this tab',
+  'agentBrowser.resume': 'Resume',
+  'agentBrowser.stop': 'Stop',
 };

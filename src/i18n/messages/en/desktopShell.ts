@@ -15,4 +15,5 @@ export default {
   'desktopShell.fileName': 'File name',
   'desktopShell.parentFolder': 'Parent folder',
   'desktopShell.pageSays': '{site} says',
+  'desktopShell.closePopup': 'Close this page',
 };

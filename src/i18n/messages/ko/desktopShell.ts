@@ -15,4 +15,5 @@ export default {
   'desktopShell.fileName': '파일 이름',
   'desktopShell.parentFolder': '상위 폴더',
   'desktopShell.pageSays': '{site}의 메시지',
+  'desktopShell.closePopup': '이 페이지 닫기',
 };

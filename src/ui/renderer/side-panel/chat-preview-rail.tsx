@@ -7,7 +7,6 @@ import { PANEL_MIN_WIDTH, panelLayoutFor } from '../hooks/panel-layout.ts';
 import { usePresence } from '../hooks/use-presence.ts';
 import { useI18n } from '../i18n-provider.tsx';
 import { Button } from '../kit/button.tsx';
-import { EmptyState } from '../kit/empty-state.tsx';
 import { ErrorBoundary } from '../kit/error-boundary.tsx';
 import { Icon } from '../kit/icon.tsx';
 import { usePane } from '../shell/panes/pane-context.ts';
@@ -27,6 +26,7 @@ import { VisitedPagesPanel } from './previews/visited-pages-panel.tsx';
 import { TurnReviewTab } from './review/turn-review-tab.tsx';
 import { useSideChatRuntime } from './side-chat/side-chat-runtimes.ts';
 import { SideChatTab } from './side-chat/side-chat-tab.tsx';
+import { SidePanelPage } from './side-panel-page.tsx';
 import type { SidePanelStore } from './side-panel-store.ts';
 import { SubAgentViewer } from './sub-agents/sub-agent-viewer.tsx';
 import { AddTabMenu } from './tabs/add-tab-menu.tsx';
@@ -171,7 +171,10 @@ function PanelBody({ chatGroupId, pane, panel, visible }: ChatPreviewRailProps &
 
   function contentOf(tab: SideTab | undefined): ReactNode {
     if (!tab) return <Launcher {...{ panel, targets, pages, groups }} onOpen={open} />;
-    if (tab.content) return <SideTabContentView key={tab.id} {...{ api, sessionId, tab, targetById }} />;
+    if (tab.content?.source === 'preview') {
+      const target = targetById.get(tab.content.targetId);
+      return <SideTabContentView key={tab.id} {...{ api, sessionId, target }} tabId={tab.id} />;
+    }
     const sideChatSessionId = sideChat?.sessionId ?? null;
     switch (tab.kind) {
       case 'review':
@@ -193,7 +196,7 @@ function PanelBody({ chatGroupId, pane, panel, visible }: ChatPreviewRailProps &
       case 'terminal':
         return <TerminalTab key={tab.id} tab={tab} {...{ panel, visible }} projectRoot={projectRoot ?? null} />;
       case 'browser':
-        return <EmptyState title={t('chatPreviewRail.pageUnavailable')} />;
+        return <SidePanelPage key={tab.id} {...{ tab, panel, visible }} />;
       case 'side-chat': // stands beside, and stays there while another tab is shown
         return null;
     }

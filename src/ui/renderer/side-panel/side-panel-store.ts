@@ -115,6 +115,27 @@ export class SidePanelStore implements SidePanelOfPane {
     this.#change({ tabs: [...this.#state.tabs, tab], activeTabId: id });
   };
 
+  hasPage = (tabId: string): boolean => this.#state.tabs.some(({ id, kind }) => id === tabId && kind === 'browser');
+
+  /** An agent opens a page. It comes to the front only when asked to: the user may be reading another one. */
+  openAgentPage = (url: string, agentRequestId: string, active: boolean): string => {
+    const id = this.#newId('browser');
+    const ordinal = this.#nextOrdinal('browser');
+    const content = { source: 'browser', url } as const;
+    const tab: SideTab = { id, kind: 'browser', mode: 'pinned', ordinal, content, agentRequestId };
+    this.#change({ tabs: [...this.#state.tabs, tab], ...(active && { activeTabId: id }) });
+    return id;
+  };
+
+  /** An agent may load a page only where the user has none. */
+  loadAgentPage = (tabId: string, url: string, agentRequestId: string): boolean => {
+    const blank = this.#state.tabs.find(({ id, kind, content }) => id === tabId && kind === 'browser' && !content);
+    if (!blank) return false;
+    const tab: SideTab = { ...blank, content: { source: 'browser', url }, agentRequestId };
+    this.#change({ tabs: this.#state.tabs.map((other) => (other === blank ? tab : other)) });
+    return true;
+  };
+
   openSideChat = (sessionId: string): void => {
     this.#change({ sideChatRequest: { sessionId } });
     this.openKind('side-chat');

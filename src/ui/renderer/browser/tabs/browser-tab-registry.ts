@@ -93,7 +93,9 @@ export class BrowserTabRegistry {
   /** A place in the window shows this tab. */
   register(entry: Omit<WebSurfaceEntry, 'host'>, hostOf: (entry: WebSurfaceEntry) => WebSurfaceEntry['host']): void {
     const known = this.#surfaces.find(({ tabId }) => tabId === entry.tabId);
-    const next: WebSurfaceEntry = { ...known, ...entry };
+    // Its place may say where the page has gone to by itself: it must not load again for that.
+    const isThere = known !== undefined && entry.url === this.currentUrl(entry.tabId);
+    const next: WebSurfaceEntry = { ...known, ...entry, ...(isThere && { url: known.url }) };
     const host = known?.host ?? hostOf(next);
     const isSame = known?.url === next.url && known.bindRequestId === next.bindRequestId && known.host === host;
     if (!isSame) {

@@ -1,0 +1,44 @@
+import { useSyncExternalStore } from 'react';
+import { useI18n } from '../../i18n-provider.tsx';
+import { EmptyState } from '../../kit/empty-state.tsx';
+import { PaneFrame } from '../../shell/panes/pane-frame.tsx';
+import type { MainViewProps } from '../../shell/slots.ts';
+import { type MainSurface, useMainSurfaces } from '../../shell/surfaces/main-surfaces.ts';
+import { useWindowService } from '../../shell/window-services.ts';
+import { hostOf } from '../../side-panel/tabs/side-tab-title.ts';
+import { useSurfaceNavigationState } from './page-navigation.ts';
+import { WebPanel } from './web-panel.tsx';
+
+/** A web page in a pane. */
+export default function WebPane({ surface: tabId, paneId, focused }: MainViewProps) {
+  const { t } = useI18n();
+  const surface = useMainSurfaces().find((open) => open.tabId === tabId);
+  if (surface) return <OpenPage key={tabId} {...{ surface, paneId, focused }} />;
+  return (
+    <PaneFrame title={t('sidebar.view.web')} icon="globe">
+      <EmptyState title={t('mainPanels.webGone')} />
+    </PaneFrame>
+  );
+}
+
+function OpenPage({ surface, paneId, focused }: { surface: MainSurface } & Pick<MainViewProps, 'paneId' | 'focused'>) {
+  const { t } = useI18n();
+  const api = useWindowService('api');
+  const surfaces = useWindowService('mainSurfaces');
+  const registry = useWindowService('browserTabs')!;
+  const { tabId, ordinal, url } = surface;
+  const guest = useSyncExternalStore(registry.subscribe, () => registry.handle(tabId));
+  const navigation = useSurfaceNavigationState(guest);
+  const address = navigation.url ?? url ?? undefined;
+  const title = navigation.title?.trim() || (address && hostOf(address)) || `${t('sidebar.view.web')} ${ordinal}`;
+  return (
+    <PaneFrame title={title} icon="globe" description={address}>
+      <WebPanel
+        {...{ api, surface, guest, navigation }}
+        location={`pane:${paneId}`}
+        attended={focused}
+        onNavigate={(next) => surfaces.setUrl(tabId, next)}
+      />
+    </PaneFrame>
+  );
+}

@@ -1,0 +1,188 @@
+import { type ReactNode, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { validateExternalUrl } from '../../../../shared/external-url.ts';
+import { useI18n } from '../../i18n-provider.tsx';
+import { Button, type ButtonProps } from '../../kit/button.tsx';
+import { EmptyState } from '../../kit/empty-state.tsx';
+import { Icon, type IconName } from '../../kit/icon.tsx';
+import { Spinner } from '../../kit/spinner.tsx';
+import type { QorApi } from '../../qor-api.ts';
+import type { SurfaceLocation } from '../../shell/surfaces/surface-mounts.ts';
+import { useWindowService } from '../../shell/window-services.ts';
+import { WebSurfaceSlot } from '../surfaces/web-surface-slot.tsx';
+import type { SurfaceHandle } from '../tabs/browser-tab-registry.ts';
+import { runUserNavigation } from '../tabs/run-user-navigation.ts';
+import { FaviconImage } from './favicon-image.tsx';
+import { openInPage, type PageNavigation, type PageStep, takePageStep } from './page-navigation.ts';
+import { webAddressOf } from './web-address.ts';
+
+export interface WebPanelProps {
+  api: QorApi;
+  surface: { tabId: string; url: string | null; agentRequestId?: string };
+  location: SurfaceLocation;
+  /** The user is here: an empty tab may take the keyboard. */
+  attended: boolean;
+  guest: SurfaceHandle | undefined;
+  navigation: PageNavigation;
+  /** The tab shall show another page. */
+  onNavigate: (url: string) => void;
+}
+
+/** A small browser: one page, and the ways through the web. */
+export function WebPanel(props: WebPanelProps) {
+  const { api, surface, location, attended, guest, navigation, onNavigate } = props;
+  const { t } = useI18n();
+  const registry = useWindowService('browserTabs')!;
+  const { tabId, url, agentRequestId } = surface;
+  const address = navigation.url ?? url ?? '';
+  const [refusedAt, setRefusedAt] = useState<string>();
+  const isRefused = refusedAt === address;
+
+  const go = (next: string) =>
+    void runUserNavigation(api, tabId, () => {
+      openInPage({ api, registry }, tabId, next);
+      onNavigate(next);
+    });
+  const submit = (typed: string) => {
+    const next = webAddressOf(typed);
+    setRefusedAt(next ? undefined : address);
+    if (next) go(next);
+  };
+  const step = (way: PageStep) => guest && void runUserNavigation(api, tabId, () => takePageStep(api, guest, way));
+  const openExternally = () => {
+    const checked = validateExternalUrl(address);
+    if (!checked.ok) return;
+    api.openExternalUrl(checked.url).catch((error: unknown) => console.warn('[browser] not opened:', error));
+  };
+
+  return (
+    <div data-testid="web-panel" data-tab-id={tabId} className="@container flex size-full min-h-0 flex-col">
+      <div className="flex shrink-0 items-center gap-0.5 border-b border-border-subtle px-1.5 pb-1">
+        <BarButton
+          icon="arrowLeft"
+          label={t('mainPanels.back')}
+          data-testid="web-panel-back"
+          disabled={!navigation.canGoBack}
+          onClick={() => step('back')}
+        />
+        <BarButton
+          icon="arrowRight"
+          label={t('mainPanels.forward')}
+          data-testid="web-panel-forward"
+          disabled={!navigation.canGoForward}
+          onClick={() => step('forward')}
+        />
+        <BarButton
+          icon="refresh"
+          label={t('mainPanels.reload')}
+          data-testid="web-panel-reload"
+          disabled={!guest || !address}
+          onClick={() => step('reload')}
+        />
+        <AddressForm
+          key={address}
+          {...{ tabId, address, isRefused, attended }}
+          loading={navigation.loading}
+          onEdit={() => setRefusedAt(undefined)}
+          onSubmit={submit}
+        />
+        <BarButton
+          icon="external"
+          label={t('chatPreviewRail.openUrl')}
+          data-testid="web-panel-open-external"
+          disabled={!address}
+          onClick={openExternally}
+        />
+      </div>
+      {isRefused && (
+        <p
+          role="alert"
+          data-testid="web-panel-address-error"
+          data-native-page-chrome="background"
+          className="shrink-0 border-b border-destructive/25 bg-destructive/8 px-3 py-1 text-ui"
+        >
+          {t('chatPreviewRail.browserInvalidUrl')}
+        </p>
+      )}
+      <div className="min-h-0 flex-1">
+        {url === null ? (
+          <EmptyState
+            data-testid="web-panel-empty"
+            align="center"
+            className="size-full justify-center"
+            title={t('mainPanels.webEmpty')}
+          />
+        ) : (
+          <WebSurfaceSlot {...{ tabId, url, location }} bindRequestId={agentRequestId} />
+        )}
+      </div>
+    </div>
+  );
+}
+
+function BarButton({ icon, label, ...rest }: { icon: IconName; label: string } & ButtonProps): ReactNode {
+  return (
+    <Button
+      variant="ghost"
+      className="size-7! px-0! text-muted-foreground hover:text-foreground"
+      aria-label={label}
+      title={label}
+      {...rest}
+    >
+      <Icon name={icon} />
+    </Button>
+  );
+}
+
+interface AddressFormProps {
+  tabId: string;
+  address: string;
+  isRefused: boolean;
+  attended: boolean;
+  loading: boolean;
+  onEdit: () => void;
+  onSubmit: (typed: string) => void;
+}
+
+function AddressForm({ tabId, address, isRefused, attended, loading, onEdit, onSubmit }: AddressFormProps) {
+  const { t } = useI18n();
+  const registry = useWindowService('browserTabs')!;
+  const favicon = useSyncExternalStore(registry.subscribe, () => registry.page(tabId).faviconDataUrl);
+  const [typed, setTyped] = useState(address);
+  const field = useRef<HTMLInputElement>(null);
+  // Whoever opens an empty tab wants to say where to go.
+  useEffect(() => {
+    if (attended && !address) field.current?.focus();
+  }, [attended, address]);
+  const label = t('chatPreviewRail.browserAddressPlaceholder');
+  return (
+    <form
+      data-native-page-chrome="card"
+      className="relative min-w-0 flex-1"
+      onSubmit={(event) => {
+        event.preventDefault();
+        onSubmit(typed);
+      }}
+    >
+      <span className="pointer-events-none absolute inset-y-0 left-2 flex w-4 items-center justify-center">
+        {loading ? <Spinner size={14} /> : <FaviconImage source={favicon} />}
+      </span>
+      <input
+        ref={field}
+        data-testid="web-panel-address"
+        value={typed}
+        placeholder={label}
+        aria-label={label}
+        aria-invalid={isRefused}
+        spellCheck={false}
+        autoComplete="off"
+        inputMode="url"
+        onFocus={(event) => event.currentTarget.select()}
+        onChange={(event) => {
+          setTyped(event.currentTarget.value);
+          onEdit();
+        }}
+        className="h-7 w-full rounded-control border border-transparent bg-secondary pr-2 pl-8 text-ui focus:border-input focus:bg-background focus-visible:-outline-offset-1"
+      />
+    </form>
+  );
+}
