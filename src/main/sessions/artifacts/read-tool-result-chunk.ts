@@ -2,6 +2,8 @@ import type { OutputCaptureMeta } from '../../../shared/chat-message.ts';
 import { isRecord } from '../../../shared/is-record.ts';
 import { containsUnpairedSurrogate, isUnicodeBoundary, readBoundedTextWindow } from '../../../shared/text-window.ts';
 import { isValidToolUseId } from '../../../shared/tool-use-id.ts';
+import { isBrowserToolName } from '../../browser/tabs/tool-names.ts';
+import { fenceBrowserContent } from '../../browser/tools/fence.ts';
 import { countLines } from '../../conversation/history/token-estimate.ts';
 import type { ToolResultForChunk } from '../../conversation/tool-ports.ts';
 import { isHostStubText, parseToolResultTruncation } from '../tool-result-meta.ts';
@@ -69,13 +71,20 @@ export const readToolResultChunkTool = {
   async execute(input: unknown, context: ChunkReaderContext): Promise<{ output: string; isError: boolean }> {
     try {
       const answer = await readChunk(input, context);
-      return { output: JSON.stringify(answer), isError: false };
+      return { output: outputOf(answer), isError: false };
     } catch (error) {
       if (!(error instanceof ChunkRefusal)) throw error;
       return { output: JSON.stringify({ error: error.message, ...error.facts }), isError: true };
     }
   },
 } as const;
+
+/** A piece from the middle of a web page needs a fence of its own. */
+function outputOf(answer: Chunk): string {
+  if (!isBrowserToolName(answer.toolName ?? '')) return JSON.stringify(answer);
+  const { chunk, ...facts } = answer;
+  return fenceBrowserContent(facts, chunk);
+}
 
 class ChunkRefusal extends Error {
   readonly facts: object;
@@ -86,7 +95,12 @@ class ChunkRefusal extends Error {
   }
 }
 
-async function readChunk(input: unknown, context: ChunkReaderContext): Promise<object> {
+interface Chunk extends Record<string, unknown> {
+  readonly toolName: string | null;
+  readonly chunk: string;
+}
+
+async function readChunk(input: unknown, context: ChunkReaderContext): Promise<Chunk> {
   const { toolUseId, offset, maxChars, query } = parseInput(input);
   const read = context.metadata?.toolResultChunkReader;
   if (!read) throw new ChunkRefusal('tool result chunk reader is not available in this execution context');
