@@ -1,6 +1,7 @@
 // Guests are made here and not in the bridge's isolated world, where the browser gives these elements no life.
 import type { GuestControls, GuestState } from '../../shared/guest-element.ts';
 import type { Layer, PageOrders, Placement } from '../link-messages.ts';
+import { floatView } from './floating-view.ts';
 
 interface ControlledFrame extends HTMLElement {
   src: string;
@@ -35,6 +36,7 @@ type DialogEvent = Event & {
 interface View {
   holder: HTMLElement;
   isPointerTransparent: boolean;
+  isHidden: boolean;
   /** Of its page, which keeps it while it is hidden. */
   size: { width: string; height: string };
 }
@@ -69,6 +71,9 @@ export function startGuests(layer: Layer): void {
         },
         () => window.discard(),
       );
+    });
+    frame.addEventListener('close', () => {
+      if (views.has(guest)) void layer.ask('dismiss', guest);
     });
     frame.addEventListener('dialog', (event) => {
       const { messageType, messageText, defaultPromptText, url, dialog } = event as DialogEvent;
@@ -178,7 +183,7 @@ export function startGuests(layer: Layer): void {
     const frame = createFrame(guest, partition);
     frame.style.position = 'absolute';
     holder.append(frame);
-    views.set(guest, { holder, isPointerTransparent, size: { width: '1024px', height: '768px' } });
+    views.set(guest, { holder, isPointerTransparent, isHidden: true, size: { width: '1024px', height: '768px' } });
     placeView(guest, null);
     document.documentElement.append(holder);
     return frame;
@@ -189,7 +194,7 @@ export function startGuests(layer: Layer): void {
     const frame = frames.get(guest);
     if (!view || !frame) return;
     const { holder } = view;
-    holder.inert = !placement;
+    view.isHidden = holder.inert = !placement;
     // Hidden this way a page goes on painting at full speed, and pictures of it can be taken.
     holder.style.filter = placement ? '' : 'opacity(0)';
     holder.style.pointerEvents = placement && !view.isPointerTransparent ? '' : 'none';
@@ -213,10 +218,43 @@ export function startGuests(layer: Layer): void {
     Object.assign(frame.style, box({ ...bounds, x: bounds.x - clip.x, y: bounds.y - clip.y }));
   }
 
+  const hasFocus = (frame: HTMLElement) => (frame.getRootNode() as Document | ShadowRoot).activeElement === frame;
+  const lenders = new Map<number, Element | null>();
+
+  function borrowFocus(guest: number): void {
+    const frame = frames.get(guest);
+    const holder = views.get(guest)?.holder;
+    if (!frame || (hasFocus(frame) && !document.hasFocus())) return;
+    lenders.set(guest, hasFocus(frame) ? null : document.activeElement);
+    if (hasFocus(frame)) frame.blur(); // chosen by the document, and without the keyboard all the same
+    if (holder) holder.inert = false; // hidden pages are out of the keyboard's reach otherwise
+    frame.focus({ preventScroll: true });
+  }
+
+  function returnFocus(guest: number): void {
+    const frame = frames.get(guest);
+    const view = views.get(guest);
+    const lender = lenders.get(guest);
+    if (!lenders.delete(guest) || !frame) return;
+    if (hasFocus(frame)) {
+      frame.blur();
+      if (lender instanceof HTMLElement && lender.isConnected) lender.focus({ preventScroll: true });
+    }
+    if (view) view.holder.inert = view.isHidden;
+  }
+
   const orders: { [O in keyof PageOrders]: (...args: Parameters<PageOrders[O]>) => unknown } = {
     report: (guest, event, state, detail) => elements.get(guest)?.report(event, state, detail),
     reload: (guest) => frames.get(guest)?.reload(),
-    focus: (guest) => frames.get(guest)?.focus(),
+    focus(guest) {
+      const frame = frames.get(guest);
+      if (!frame) return;
+      // It can be the document's choice and yet have lost the keyboard to it. Then choosing it again would do nothing.
+      if (document.hasFocus() && (frame.getRootNode() as Document).activeElement === frame) frame.blur();
+      frame.focus();
+    },
+    borrowFocus,
+    returnFocus,
     zoom: (guest, factor) => frames.get(guest)?.setZoom(factor),
     userAgent(guest, name) {
       frames.get(guest)?.setUserAgentOverride(name);
@@ -232,6 +270,11 @@ export function startGuests(layer: Layer): void {
       createView(guest, partition, isPointerTransparent).src = firstAddress(guest);
     },
     placeView,
+    floatView(guest, shown) {
+      const view = views.get(guest);
+      const frame = frames.get(guest);
+      if (view && frame) floatView(view.holder, frame, shown, () => void layer.ask('dismiss', guest));
+    },
     removeView(guest) {
       views.get(guest)?.holder.remove();
       views.delete(guest);

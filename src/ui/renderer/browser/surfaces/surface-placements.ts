@@ -159,11 +159,7 @@ export class SurfacePlacements {
     placement.sequence += 1;
     const { sequence, surface } = placement;
     const { webContentsId, epoch } = surface;
-    const place = geometry && {
-      bounds: boxOf(geometry.slot),
-      clipBounds: boxOf(geometry.visible),
-      borderRadius: Number.parseFloat(geometry.radius) * scaleOf(document.body),
-    };
+    const place = geometry && { bounds: boxOf(geometry.slot), ...roundedClip(geometry, scaleOf(document.body)) };
     const request = { action: 'present', tabId, webContentsId, epoch, sequence, bounds: null, ...place } as const;
     void placement.request(request).then((done) => {
       if (!done && this.natives.get(tabId) === placement && placement.sequence === sequence)
@@ -187,5 +183,22 @@ function liesBelowPages(floating: Element): boolean {
 
 /** How much larger the window shows an element than the document says. */
 const scaleOf = (element: Element): number => (element as { currentCSSZoom?: number }).currentCSSZoom || 1;
+
+// All corners of a clip are equally round. Where those of one side must be square, that side lies outside of the page.
+function roundedClip({ slot, visible, radius }: SlotGeometry, scale: number) {
+  const [topLeft = 0, topRight = 0, bottomRight = 0, bottomLeft = 0] = radius
+    .split(' ')
+    .map((length) => Number.parseFloat(length) * scale);
+  const borderRadius = Math.max(topLeft, topRight, bottomRight, bottomLeft);
+  const beyond = (side: keyof Area, ...corners: number[]) =>
+    Math.max(...corners) === 0 && visible[side] === slot[side] ? borderRadius : 0;
+  const clip = {
+    left: visible.left - beyond('left', topLeft, bottomLeft),
+    top: visible.top - beyond('top', topLeft, topRight),
+    right: visible.right + beyond('right', topRight, bottomRight),
+    bottom: visible.bottom + beyond('bottom', bottomRight, bottomLeft),
+  };
+  return { clipBounds: boxOf(clip), borderRadius };
+}
 
 const boxOf = ({ left, top, right, bottom }: Area) => ({ x: left, y: top, width: right - left, height: bottom - top });
