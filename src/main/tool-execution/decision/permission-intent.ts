@@ -4,6 +4,7 @@ import {
   resolveToolPathForPermission,
   selectDeclaredPathValues,
 } from '../../shell-analysis/paths/declared-paths.ts';
+import { isBrowserUrlToolName } from '../../browser/tabs/tool-names.ts';
 import type { ToolPermissionIntent } from '../../permissions/contracts.ts';
 import type { ToolInput, ToolRecord } from '../contracts.ts';
 
@@ -38,10 +39,7 @@ export function fileToolPermissionIntent(
   const { url } = input;
   if (!isText(url)) return undefined;
   if (name === 'web_fetch') return { kind: 'webfetch', url, privateNetwork: input['allowPrivateNetwork'] === true };
-  if (name === 'browser_navigate' || name === 'browser_tab_new') {
-    return { kind: 'webfetch', url, requiresSiteApproval: true };
-  }
-  return undefined;
+  return isBrowserUrlToolName(name) ? { kind: 'webfetch', url, requiresSiteApproval: true } : undefined;
 }
 
 /** Tools that bring something from one place to another: they only read the first. */
