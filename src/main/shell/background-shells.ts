@@ -33,6 +33,8 @@ export interface ShellRegistration {
   readonly initialOutput?: string;
   readonly initialOutputTruncated?: boolean;
   readonly observation?: CommandObservation | undefined;
+  /** What is to be said when it has ended. */
+  readonly aftermath?: Promise<string | undefined>;
 }
 
 const LABEL = 'tool:bash:background';
@@ -68,8 +70,10 @@ class BackgroundShell {
     child.once('exit', () => {
       if (killProcessGroup) void this.terminate(); // what it left behind ends with it
     });
-    child.once('close', (code, signal) => {
+    child.once('close', async (code, signal) => {
       for (const decoder of decoders) this.append(decoder.end());
+      const aftermath = await facts.aftermath;
+      if (aftermath !== undefined) this.append(`\n${aftermath}\n`);
       this.exitCode = code;
       this.signal = signal;
       if (this.status === 'running') this.status = signal ? 'killed' : 'exited';

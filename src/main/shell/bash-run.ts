@@ -70,6 +70,7 @@ class ForegroundRun implements ForegroundTask {
   readonly #preparation: ShellPreparation;
   readonly #options: RunOptions;
   readonly #child: ChildProcess;
+  readonly #aftermath: LaunchedShell['aftermath'];
   readonly #gate: HostExecutionGate | undefined;
   readonly #collector: ShellOutputCollector;
   readonly #controller: ShellTimeoutController;
@@ -86,6 +87,7 @@ class ForegroundRun implements ForegroundTask {
     this.#preparation = preparation;
     this.#options = options;
     this.#child = child;
+    this.#aftermath = launched.aftermath;
     this.sessionId = sessionId ?? '';
     this.#gate = isGated && permit ? attachHostExecutionGate(child, permit) : undefined;
     this.#unregister = registerManagedChild(child, {
@@ -209,6 +211,7 @@ class ForegroundRun implements ForegroundTask {
         captureOutput: false,
         initialOutput: output,
         initialOutputTruncated: truncated,
+        aftermath: this.#aftermath,
       });
     } catch (error) {
       log.warn('shell handoff refused by lifecycle admission: %s', errorMessageOf(error));

@@ -142,7 +142,7 @@ function admit(
 
 function startedInBackground(
   { command }: ShellPreparation,
-  { child, observation }: LaunchedShell,
+  { child, observation, aftermath }: LaunchedShell,
   sessionId: string,
 ): ToolExecutionResult {
   const shellId = backgroundShellManager.register({
@@ -152,6 +152,7 @@ function startedInBackground(
     startedAt: new Date().toISOString(),
     killProcessGroup: process.platform !== 'win32',
     observation,
+    aftermath,
   });
   const hint =
     'Read output with bash_output({ shellId }); stop it with bash_kill({ shellId }). This shell is managed by the session and is stopped when the session ends. Descendants that leave the owned process group may survive its cleanup.';
@@ -170,7 +171,7 @@ interface FinishedRun {
   readonly extraAllowedDirectories: readonly string[];
 }
 
-function finish({ reportedCwd, ...result }: BashRunResult, run: FinishedRun): ToolExecutionResult {
+async function finish({ reportedCwd, ...result }: BashRunResult, run: FinishedRun): Promise<ToolExecutionResult> {
   const { preparation, launched, workspace, sessionId, extraAllowedDirectories: allowedDirectories } = run;
   const { command, resolvedCwd, home } = preparation;
   const isMoved = result.metadata?.['backgrounded'] === true;
@@ -184,9 +185,10 @@ function finish({ reportedCwd, ...result }: BashRunResult, run: FinishedRun): To
   const output = wasStopped
     ? annotateWithSandboxViolations({ output: result.output, refusals }, command)
     : result.output;
+  const notes = [...launched.notices, await launched.aftermath, reset].filter((note) => note !== undefined);
   return {
     ...result,
-    output: [output, ...launched.notices, ...(reset === undefined ? [] : [reset])].join('\n\n'),
+    output: [output, ...notes].join('\n\n'),
     metadata: {
       ...result.metadata,
       ...(reset !== undefined && { cwdReset: true }),

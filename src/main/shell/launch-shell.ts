@@ -32,6 +32,8 @@ export interface LaunchedShell {
   /** The shell waits for the host's word. */
   readonly isGated: boolean;
   readonly notices: readonly string[];
+  /** What the sandbox found when the command had ended. */
+  readonly aftermath: Promise<string | undefined>;
   /** The token that its connections show. */
   readonly egressToken?: string;
 }
@@ -62,6 +64,7 @@ async function start(
   let env = environment;
   let notices: readonly string[] = [];
   let egressToken: string | undefined;
+  const aftermath = Promise.withResolvers<string | undefined>();
   if (home) {
     const invocation = openEgressInvocation(owner, {
       ...(signal && { abortSignal: signal }),
@@ -80,10 +83,17 @@ async function start(
       },
       ...(signal && { abortSignal: signal }),
     });
-    release.defer(() => wrapped.finish());
+    release.defer(() => {
+      aftermath.resolve(wrapped.finish());
+      return aftermath.promise.then(() => undefined);
+    });
     [program, ...args] = wrapped.argv as [string, ...string[]];
     env = { ...environment, ...wrapped.env };
     notices = wrapped.notices;
+  } else {
+    aftermath.resolve(undefined);
+    const endHostWork = await sandboxRuntime.beginHostWork([cwd, ...options.writeRoots]);
+    if (endHostWork) release.defer(endHostWork);
   }
   signal?.throwIfAborted();
   admitManagedChildSpawn(label);
@@ -110,5 +120,8 @@ async function start(
   child.once('error', () => {
     if (child.pid === undefined) end(); // it never started, and will not close
   });
-  return { child, observation, isGated, notices, ...(egressToken !== undefined && { egressToken }) };
+  return {
+    ...{ child, observation, isGated, notices, aftermath: aftermath.promise },
+    ...(egressToken !== undefined && { egressToken }),
+  };
 }

@@ -1,4 +1,5 @@
 import type { ToolExecutionResult } from '../tool-execution/contracts.ts';
+import { isEmptyOutput } from './output-text.ts';
 
 // A command that the sandbox stopped fails with words that send its reader looking for the wrong thing.
 
@@ -24,7 +25,9 @@ export function annotateWithSandboxViolations({ output, refusals }: SandboxTroub
   if (text.includes(GIT_HINT)) return text;
   const isGit = GIT_PLACE.test(output) && GIT_REFUSAL.test(output);
   const isClone = /\bgit\b.*\bclone\b/.test(command) && CLONE_FAILURE.test(output);
-  return isGit || isClone ? `${text}\n${GIT_HINT}\n${HOST_HINT}` : text;
+  // It says nothing when it cannot write.
+  const isStash = /\bgit\b.*\bstash\b/.test(command) && isEmptyOutput(output.split('\n', 1)[0]!);
+  return isGit || isClone || isStash ? `${text}\n${GIT_HINT}\n${HOST_HINT}` : text;
 }
 
 /** In the metadata of a result: what the sandbox kept the command from writing. */

@@ -59,7 +59,9 @@ export async function spawnAgentTerminalPty(spawn: LaneSpawn, sessionId: string)
         floorPierces: [...floorPierces, home.path],
       },
     });
-    release.defer(() => wrapped.finish());
+    release.defer(async () => {
+      await wrapped.finish();
+    });
     return wrapped;
   };
   const start = process.platform === 'darwin' ? startThroughHandoff : startBehindRelay;

@@ -59,6 +59,7 @@ export { default as be_windowDomain } from './be_windowDomain.ts';
 export { default as be_windowTitlebarShell } from './be_windowTitlebarShell.ts';
 export { default as bootstrapStatusPill } from './bootstrapStatusPill.ts';
 export { default as bottomActionRow } from './bottomActionRow.ts';
+export { default as browserCapture } from './browserCapture.ts';
 export { default as browserWorkspace } from './browserWorkspace.ts';
 export { default as chatPreviewRail } from './chatPreviewRail.ts';
 export { default as chatThumbnails } from './chatThumbnails.ts';

@@ -1,15 +1,10 @@
-import { lstatSync, readdirSync, readFileSync, rmdirSync } from 'node:fs';
-import { readdir } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { lstatSync, readdirSync, rmdirSync } from 'node:fs';
+import { join } from 'node:path';
 
-// Files of a project that decide which programs run when its user next works in it: hooks and settings of repositories,
-// and our own. A command that nobody looked at must not write them.
+// Files of a project that decide which programs run when its user next works in it: the settings of repositories other than
+// git's, and our own. A command that nobody looked at must not write them.
 
-const ROOT_CONTROL_NAMES = ['.git', '.hg', '.svn', '.qor'];
-/** Repositories may lie in a project. */
-const MAX_DEPTH = 3;
-const MAX_FOLDERS = 2_000;
-const SKIPPED = new Set(['node_modules', '.git', '.venv', 'target', 'dist']);
+const ROOT_CONTROL_NAMES = ['.hg', '.svn', '.qor'];
 
 export interface ControlProtection {
   readonly denyWrite: readonly string[];
@@ -17,54 +12,14 @@ export interface ControlProtection {
   readonly absentFolders: readonly string[];
 }
 
-export async function protectControlFolders(
-  writeRoots: readonly string[],
-  places: HeldPlaces,
-): Promise<ControlProtection> {
-  const nested = (await Promise.all(writeRoots.map(nestedRepositories))).flat();
+export function protectControlFolders(writeRoots: readonly string[], places: HeldPlaces): ControlProtection {
   const isThere = (path: string) =>
     lstatSync(path, { throwIfNoEntry: false }) !== undefined && !places.isPlaceholder(path);
-  const atRoots = writeRoots.flatMap((root) => ROOT_CONTROL_NAMES.map((name) => join(root, name)));
-  const found = [...new Set([...atRoots, ...nested])].filter(isThere);
   return {
-    denyWrite: [...found, ...found.flatMap(repositoryElsewhere)],
-    // Of these two the host itself makes use; an empty folder in their place means nothing to anybody.
-    absentFolders: writeRoots
-      .flatMap((root) => ['.git', '.qor'].map((name) => join(root, name)))
-      .filter((path) => !isThere(path)),
+    denyWrite: writeRoots.flatMap((root) => ROOT_CONTROL_NAMES.map((name) => join(root, name))).filter(isThere),
+    // The host itself makes use of it; an empty folder in its place means nothing to anybody.
+    absentFolders: writeRoots.map((root) => join(root, '.qor')).filter((path) => !isThere(path)),
   };
-}
-
-async function nestedRepositories(root: string): Promise<string[]> {
-  const found: string[] = [];
-  let level = [root];
-  let seen = 0;
-  for (let depth = 0; depth < MAX_DEPTH && level.length > 0; depth += 1) {
-    const folders = level.slice(0, MAX_FOLDERS - seen);
-    seen += folders.length;
-    const listings = await Promise.all(
-      folders.map((folder) => readdir(folder, { withFileTypes: true }).catch(() => [])),
-    );
-    level = listings.flatMap((entries, at) => {
-      if (entries.some(({ name }) => name === '.git')) found.push(join(folders[at]!, '.git'));
-      return entries
-        .filter((entry) => entry.isDirectory() && !SKIPPED.has(entry.name))
-        .map(({ name }) => join(folders[at]!, name));
-    });
-  }
-  return found;
-}
-
-/** A work tree may keep its repository in another place. */
-function repositoryElsewhere(path: string): string[] {
-  if (lstatSync(path, { throwIfNoEntry: false })?.isFile() !== true) return [];
-  try {
-    const [, target] = /^gitdir: (.+)$/m.exec(readFileSync(path, 'utf8')) ?? [];
-    const folder = target === undefined ? undefined : resolve(dirname(path), target.trim());
-    return folder !== undefined && lstatSync(folder, { throwIfNoEntry: false }) ? [folder] : [];
-  } catch {
-    return []; // nothing that can be read leads nowhere
-  }
 }
 
 /** Empty folders that stand where none was, for as long as a command runs that must not make them. */

@@ -6,6 +6,7 @@ import { t } from '../../../i18n/runtime.ts';
 import { policyHomeAnchors } from '../../shell-analysis/paths/homes.ts';
 import { applicationHome } from '../../shell-analysis/paths/sensitive-matcher.ts';
 import type { FilesystemPolicy, PathEntry, PerCommandFilesystemRequest } from '../contracts.ts';
+import type { GitControlPlan, NarrowedWriteRoot } from '../git/git-protection.ts';
 import { type HeldPlaces, protectControlFolders } from './control-folders.ts';
 import {
   getDefaultSensitiveReadDenyPaths,
@@ -23,6 +24,8 @@ export type SandboxFilesystemSettings = Pick<
 export interface CommandPolicy {
   readonly filesystem: FilesystemPolicy;
   readonly absentFolders: readonly string[];
+  /** Folders of the user among those that the command may write in. */
+  readonly projectRoots: readonly string[];
   /** For whoever reads the output of the command. */
   readonly notices: readonly string[];
 }
@@ -30,20 +33,18 @@ export interface CommandPolicy {
 /** Beyond this the whole command line of the wrapper no longer fits. */
 const SANDBOX_DENY_BYTE_LIMIT = 48 * 1024;
 
-export async function buildPerCommandSandboxCustomConfig(
+export function buildPerCommandSandboxCustomConfig(
   request: PerCommandFilesystemRequest,
   { settings, places }: { readonly settings: SandboxFilesystemSettings; readonly places: HeldPlaces },
-): Promise<CommandPolicy> {
+): CommandPolicy {
   assertRestated(request);
   const pierces = (request.floorPierces ?? []).map(realPath);
   const asked = admit(request.allowWrite ?? settings.allowWrite ?? [])
     .map(pathOf)
     .map(realPath);
   const writeRoots = [...new Set(asked)].filter((root) => isWithinAny(pierces, root) || closedRoot(root) === undefined);
-  const { denyWrite: control, absentFolders } = await protectControlFolders(
-    writeRoots.filter((root) => !isWithinAny(pierces, root)),
-    places,
-  );
+  const projectRoots = writeRoots.filter((root) => !isWithinAny(pierces, root));
+  const { denyWrite: control, absentFolders } = protectControlFolders(projectRoots, places);
   const denyRead = [
     ...(request.denyRead ?? getDefaultSensitiveReadDenyPaths()),
     ...(request.denyPluginsRoot ? [join(applicationHome(), 'plugins')] : []),
@@ -70,12 +71,39 @@ export async function buildPerCommandSandboxCustomConfig(
   return {
     filesystem: Object.freeze(filesystem),
     absentFolders,
+    projectRoots,
     notices: removed.map((root) =>
-      narrowingNotice(
-        root,
-        writeRoots.filter((each) => !isWithinAny(pierces, each)),
-      ),
+      narrowingNotice(root, closedRoot(root) ?? 'sandboxPolicy.holdsSecrets', projectRoots),
     ),
+  };
+}
+
+const NARROWING_REASONS = {
+  'entry-budget': 'sandboxPolicy.scanEntryBudget',
+  'obeyed-by-git': 'sandboxPolicy.obeyedByGit',
+} as const satisfies Record<NarrowedWriteRoot['reason'], string>;
+
+/** What the repositories in its folders ask for comes on top. */
+export function withGitProtection(policy: CommandPolicy, plan: GitControlPlan): CommandPolicy {
+  const { filesystem, projectRoots, notices } = policy;
+  const removed = plan.narrowedWriteRoots;
+  const isKept = (path: string) => !removed.some(({ root }) => root === path);
+  const denyWrite = unique([...filesystem.denyWrite, ...plan.denyWrite.map(literal)]);
+  assertSandboxPolicySize([...(filesystem.denyRead ?? []), ...denyWrite]);
+  const kept = projectRoots.filter(isKept);
+  return {
+    ...policy,
+    filesystem: Object.freeze({
+      ...filesystem,
+      allowWrite: Object.freeze(filesystem.allowWrite.filter((entry) => isKept(pathOf(entry)))),
+      denyWrite: Object.freeze(denyWrite),
+    }),
+    projectRoots: kept,
+    notices: [
+      ...notices,
+      ...removed.map(({ root, reason }) => narrowingNotice(root, NARROWING_REASONS[reason], kept)),
+      ...(plan.notice === undefined ? [] : [plan.notice]),
+    ],
   };
 }
 
@@ -99,10 +127,10 @@ function closedRoot(root: string): 'sandboxPolicy.holdsHome' | 'sandboxPolicy.ho
   return protectedReadDenyCovering(root) === undefined ? undefined : 'sandboxPolicy.holdsSecrets';
 }
 
-const narrowingNotice = (root: string, writeRoots: readonly string[]): string =>
+const narrowingNotice = (root: string, reason: string, writeRoots: readonly string[]): string =>
   t('sandboxPolicy.scanNarrowed', {
     removed: JSON.stringify(root),
-    reason: t(closedRoot(root) ?? 'sandboxPolicy.holdsSecrets'),
+    reason: t(reason),
     roots:
       writeRoots.length > 0
         ? writeRoots.map((each) => JSON.stringify(each)).join(', ')

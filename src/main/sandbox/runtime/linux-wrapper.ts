@@ -42,6 +42,8 @@ export interface LinuxWrapperNeeds {
   readonly sockets: readonly string[];
   /** Folders that do not exist and must not be made by the command: each is covered by an empty one. */
   readonly absentFolders?: readonly string[];
+  /** Found while the runtime was at work, which knows nothing of them: nothing in them can be written. */
+  readonly readOnlyPaths?: readonly string[];
 }
 
 export interface CheckedWrapper {
@@ -59,8 +61,11 @@ export function checkLinuxWrappedCommand(argv: readonly string[], needs: LinuxWr
   checkIsolation(options);
   const env = Object.fromEntries(options.flatMap(({ option, operands }) => (option === '--setenv' ? [operands] : [])));
   const kept = options.filter((each) => each.option !== '--setenv' && isOurs(each, needs));
-  const guards = (needs.absentFolders ?? []).map((path) => mount('--tmpfs', [path]));
-  const mounted = withNestedMounts([...kept, ...guards], needs.policy);
+  const guards = [
+    ...(needs.absentFolders ?? []).map((path) => mount('--tmpfs', [path])),
+    ...(needs.readOnlyPaths ?? []).map((path) => mount('--ro-bind', [path, path])),
+  ];
+  const mounted = [...withNestedMounts(kept, needs.policy), ...guards];
   const words = [...mounted, ...readOnlyMasks(mounted)].flatMap(({ option, operands }) => [option, ...operands]);
   const line = ['bwrap', ...words, '--'].map(quoteWrapperArgument).join(' ');
   return { argv: [shell, '-c', `${line} ${command}`], env };

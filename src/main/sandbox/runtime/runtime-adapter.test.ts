@@ -60,7 +60,7 @@ async function run(
     stream.setEncoding('utf8').on('data', (text) => (texts[index] += text));
   }
   const code = await new Promise((resolve) => child.once('close', resolve));
-  wrapped.finish();
+  await wrapped.finish();
   return { code, output: texts.join(''), notices: wrapped.notices };
 }
 
@@ -74,13 +74,12 @@ test(
     echo no > ${at('elsewhere/made')}
     cat ${at('app/secrets/key')}
     echo no > ${at('app/secrets/made')}
-    git init -q . || echo no repository
+    echo no > .qor/made
     echo no > sub/.git/config
     echo "$QOR_SCRIPT" "$(id -u)" it\\'s fine; exit 3`);
     assert.equal(code, 3);
     assert.match(output, /^mine$/m);
     assert.equal(output.match(/Read-only file system/g)?.length, 3);
-    assert.match(output, /no repository/);
     assert.doesNotMatch(output, /top secret/);
     assert.match(output, / \d+ it's fine$/m);
     assert.deepEqual(readdirSync(at('project')).toSorted(), ['made', 'sub']);
@@ -96,12 +95,12 @@ test('the first project lies among what is closed, and can be worked in', { skip
 });
 
 test('two commands at once each hold what must not be made', { skip: !isLinux }, async () => {
-  const long = run('echo > started; until [ -e go ]; do sleep 0.05; done; mkdir .git/hooks');
+  const long = run('echo > started; until [ -e go ]; do sleep 0.05; done; mkdir .qor/made');
   while (!existsSync(at('project/started'))) await new Promise(setImmediate);
-  assert.match((await run('mkdir .git/hooks')).output, /Read-only/);
+  assert.match((await run('mkdir .qor/made')).output, /Read-only/);
   writeFileSync(at('project/go'), '');
   assert.match((await long).output, /Read-only/);
-  assert.ok(!existsSync(at('project/.git')));
+  assert.ok(!existsSync(at('project/.qor')));
 });
 
 test('the only way to the network asks first', { skip: !isLinux }, async () => {

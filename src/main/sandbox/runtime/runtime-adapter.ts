@@ -5,7 +5,12 @@ import { isEgressInvocationLive } from '../../permissions/network/egress-invocat
 import { resolveShell } from '../../shell-analysis/shells/shell-resolution.ts';
 import type { FilesystemPolicy, PerCommandFilesystemRequest } from '../contracts.ts';
 import { HeldPlaces } from '../filesystem/control-folders.ts';
-import { buildPerCommandSandboxCustomConfig, type SandboxFilesystemSettings } from '../filesystem/filesystem-policy.ts';
+import {
+  buildPerCommandSandboxCustomConfig,
+  type SandboxFilesystemSettings,
+  withGitProtection,
+} from '../filesystem/filesystem-policy.ts';
+import { GitProtection } from '../git/git-protection.ts';
 import { unconfined } from '../host-shell-plan.ts';
 import { sandboxState, type SandboxState } from '../sandbox-state.ts';
 import { guardBridges } from './bridge-guard.ts';
@@ -38,8 +43,8 @@ export interface WrappedSandboxCommand {
   readonly env: Readonly<Record<string, string>>;
   readonly filesystemPolicy: FilesystemPolicy;
   readonly notices: readonly string[];
-  /** Once, when the command has ended or was never started. */
-  finish(): void;
+  /** When the command has ended or was never started. Answers what was found then, for whoever reads its output. */
+  finish(): Promise<string | undefined>;
   /** The invocation has ended since: the command lost its way to the network. */
   isRevoked(): boolean;
 }
@@ -53,6 +58,7 @@ export class SandboxRuntimeAdapter {
   readonly #state: SandboxState;
   readonly #turns = new KeyedQueue();
   readonly #places = new HeldPlaces();
+  readonly #git = new GitProtection();
   readonly #socketFolders = new Map<object, Set<string>>();
   #bridgeGuard: Disposable | undefined;
   #active: { runtime: Runtime; config: RuntimeConfig; settings: AsrtSandboxSettings } | undefined;
@@ -128,6 +134,11 @@ export class SandboxRuntimeAdapter {
     if (folders?.size === 0) this.#socketFolders.delete(holder);
   }
 
+  /** Around a command outside the sandbox that may write in these folders. */
+  beginHostWork(writeRoots: readonly string[]): Promise<(() => Promise<void>) | undefined> {
+    return this.#git.beginHostWork(writeRoots);
+  }
+
   async resetAsrtSandbox(): Promise<void> {
     const active = this.#active;
     this.#active = undefined;
@@ -138,6 +149,7 @@ export class SandboxRuntimeAdapter {
       if (active) this.#bridgeGuard?.[Symbol.dispose]();
     } finally {
       clearInterval(awake);
+      await this.#git.stop();
       this.#state.wrappedMcpServers.clear();
       this.#state.wrappedPluginWorkers.clear();
       this.#state.confinedPluginChildren.clear();
@@ -150,58 +162,68 @@ export class SandboxRuntimeAdapter {
     if (!active) throw new Error(`${label}: ASRT sandbox is not active (initialize at boot first)`);
     const { commandId, filesystem: request = {}, abortSignal, socketHolder } = options;
     const wasLive = isEgressInvocationLive(commandId);
-    const policy = await buildPerCommandSandboxCustomConfig(request, {
-      settings: active.settings,
-      places: this.#places,
-    });
-    const release = this.#places.hold(policy.absentFolders);
-    const { filesystem, absentFolders, notices } = policy;
+    const asked = buildPerCommandSandboxCustomConfig(request, { settings: active.settings, places: this.#places });
+    const release = this.#places.hold(asked.absentFolders);
+    const planning = this.#git.planGitControlProtection(asked.projectRoots, commandId);
+    planning.catch(() => undefined); // it is awaited below, unless something else fails before
+    const end = async () => {
+      release();
+      return (await planning).finish();
+    };
     try {
-      const { argv, env } = await this.#turns.run(TURNS, async () => {
+      // On Linux our own mounts come after the runtime's: neither needs to wait for the other.
+      const isLinux = process.platform === 'linux';
+      const { filesystem: known } = isLinux ? asked : withGitProtection(asked, await planning);
+      const wrapped = await this.#turns.run(TURNS, async () => {
         if (this.#active !== active) throw new Error(`${label}: the sandbox ended meanwhile`);
         const { runtime } = active;
         // The runtime reads this switch from the configuration that all share. So each command has its turn with it.
         runtime.updateConfig(withSockets(active.config, socketHolder && this.#socketFolders.get(socketHolder)));
         const inner = `exec ${resolveShell('bash').cmd} -c "$${SCRIPT}"`;
-        const wrapped = await runtime.wrapWithSandboxArgv(
+        return runtime.wrapWithSandboxArgv(
           inner,
           undefined,
-          { filesystem: filesystem as RuntimeConfig['filesystem'] },
+          { filesystem: known as RuntimeConfig['filesystem'] },
           abortSignal,
           undefined,
           { commandId },
         );
-        try {
-          return process.platform === 'darwin'
-            ? { argv: checkMacWrappedCommand(wrapped.argv), env: {} }
-            : checkLinuxWrappedCommand(wrapped.argv, {
-                policy: filesystem,
-                absentFolders,
-                sockets: [runtime.getLinuxHttpSocketPath(), runtime.getLinuxSocksSocketPath()].filter(
-                  (path) => path !== undefined,
-                ),
-              });
-        } catch (error) {
-          runtime.cleanupAfterCommand();
-          throw error;
-        }
       });
-      let isFinished = false;
-      return Object.freeze({
-        argv,
-        env: { ...proxyEnvironment(env, commandId), [SCRIPT]: `unset ${SCRIPT}; ${script}` },
-        filesystemPolicy: filesystem,
-        notices,
-        finish: () => {
-          if (isFinished) return;
-          isFinished = true;
-          release();
-          if (this.#active === active) active.runtime.cleanupAfterCommand();
-        },
-        isRevoked: () => wasLive && !isEgressInvocationLive(commandId),
-      });
+      const cleanUp = () => {
+        if (this.#active === active) active.runtime.cleanupAfterCommand();
+      };
+      try {
+        const plan = await planning;
+        const { filesystem, notices } = withGitProtection(asked, plan);
+        const { argv, env } = isLinux
+          ? checkLinuxWrappedCommand(wrapped.argv, {
+              policy: filesystem,
+              absentFolders: asked.absentFolders,
+              readOnlyPaths: plan.denyWrite,
+              sockets: [active.runtime.getLinuxHttpSocketPath(), active.runtime.getLinuxSocksSocketPath()].filter(
+                (path) => path !== undefined,
+              ),
+            })
+          : { argv: checkMacWrappedCommand(wrapped.argv), env: {} };
+        let ending: Promise<string | undefined> | undefined;
+        const finish = () => {
+          if (!ending) cleanUp();
+          return (ending ??= end());
+        };
+        return Object.freeze({
+          argv,
+          env: { ...proxyEnvironment(env, commandId), [SCRIPT]: `unset ${SCRIPT}; ${script}` },
+          filesystemPolicy: filesystem,
+          notices,
+          finish,
+          isRevoked: () => wasLive && !isEgressInvocationLive(commandId),
+        });
+      } catch (error) {
+        cleanUp();
+        throw error;
+      }
     } catch (error) {
-      release();
+      await end().catch(() => undefined); // the failure that led here says more
       throw error;
     }
   }

@@ -31,7 +31,7 @@ export async function probeAsrtRuntime(
     try {
       await runConfiguredWrapperProbe(wrapped);
     } finally {
-      finishProbe(wrapped);
+      await finishProbe(wrapped);
     }
   } catch (error) {
     if (error instanceof AsrtRuntimeProbeError) throw error;
@@ -41,9 +41,9 @@ export async function probeAsrtRuntime(
   }
 }
 
-function finishProbe(wrapped: WrappedSandboxCommand): void {
+async function finishProbe(wrapped: WrappedSandboxCommand): Promise<void> {
   try {
-    wrapped.finish();
+    await wrapped.finish();
   } catch (error) {
     throw new AsrtRuntimeProbeError('configured ASRT wrapper cleanup failed', error);
   }
