@@ -18,7 +18,8 @@ function start(answer: (request: ApprovalRequest) => Partial<ApprovalDecision>, 
         questions.push(request);
         return { requestId: request.id, choice: 'deny-once', ...answer(request) };
       },
-      consumeBrowserSiteChoice: ({ browserSiteChoice }) => browserSiteChoice,
+      consumeBrowserSiteChoice: ({ browserSiteChoice }, _sessionId, url) =>
+        URL.canParse(url) ? browserSiteChoice : undefined,
       consumeUserOwnedSurfaceChoice: ({ userOwnedSurfaceChoice }) => userOwnedSurfaceChoice,
     },
   });

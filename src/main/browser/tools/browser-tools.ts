@@ -40,9 +40,10 @@ interface Declaration<Schema extends z.ZodObject> {
 /** The tools through which an agent uses the browser beside the chat. */
 export function createBrowserTools(needs: BrowserToolNeeds): ToolRecord[] {
   const describe = (field: string) => t(`be_browserTools.${field}` as 'be_browserTools.tabId');
-  const handle = () => z.string().regex(/^tab-\d+$/, 'must be a tab id from browser_tabs, like "tab-2"');
+  const named = (form: RegExp, fault: string) => z.string(fault).regex(form, fault);
+  const handle = () => named(/^tab-\d+$/, 'must be a tab id from browser_tabs, like "tab-2"');
   const tabId = handle().optional().describe(describe('tabId'));
-  const element = () => z.string().regex(/^e\d+$/, 'must be a ref from browser_snapshot, like "e12"');
+  const element = () => named(/^e\d+$/, 'must be a ref from browser_snapshot, like "e12"');
   const ref = element().describe(describe('ref'));
   const url = z
     .string()

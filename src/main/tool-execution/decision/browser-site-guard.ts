@@ -84,7 +84,7 @@ export function createBrowserSiteGuard(call: ToolCall): (url: string, signal?: A
     if (!isPolicyOf(epoch) || !isRemoteControllerBoundToSession(authority, sessionId)) {
       refuse('Permission policy changed during site approval');
     }
-    const choice = gate.consumeBrowserSiteChoice?.(answer, sessionId, site);
+    const choice = gate.consumeBrowserSiteChoice?.(answer, sessionId, url);
     if (answer.choice !== 'allow-once' || !choice || !isAllowed(answer)) return refuse('Browser site opening denied');
     signal.throwIfAborted();
     manager.browserSites.allow(sessionId, url, choice);

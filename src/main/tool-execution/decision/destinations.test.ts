@@ -47,7 +47,8 @@ function startBrowser(rules: NetworkRulesAnswer, answerOf: (request: ApprovalReq
         questions.push(request);
         return { requestId: request.id, choice: 'deny-once', ...answerOf(request) };
       },
-      consumeBrowserSiteChoice: ({ browserSiteChoice }) => browserSiteChoice,
+      consumeBrowserSiteChoice: ({ browserSiteChoice }, _sessionId, url) =>
+        URL.canParse(url) ? browserSiteChoice : undefined,
     },
   });
   Object.assign(host.manager, { checkNetworkRules: () => rules });
