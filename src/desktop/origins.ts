@@ -32,9 +32,10 @@ export function toBrowserUrl(url: string): string {
 
 /** Names a guest until its first page loads. */
 export const firstGuestAddress = (guest: number): string => `about:blank#qor-guest-${guest}`;
+export const isFirstGuestAddress = (url = ''): boolean => url.startsWith('about:blank#qor-guest-');
 
 export function fromBrowserUrl(url: string): string {
-  if (url.startsWith('about:blank#qor-guest-')) return 'about:blank';
+  if (isFirstGuestAddress(url)) return 'about:blank';
   if (url.startsWith(`${APP_ORIGIN}${CONTENT_PATH}`))
     return `qor-content://${url.slice(APP_ORIGIN.length + CONTENT_PATH.length)}`;
   const card = /^https:\/\/([a-z0-9.-]+)\.mcp-app\.qor\.internal(\/.*)?$/s.exec(url);
