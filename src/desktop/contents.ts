@@ -1,8 +1,8 @@
 // What windows, guests and popups have in common: a page that loads, navigates and ends.
 import { CodedError } from '../shared/coded-error.ts';
 import type { EditCommand } from './link-messages.ts';
-import { fromBrowserUrl, toBrowserUrl } from './origins.ts';
-import { AGENT_TWIST, mouseEvent, refuseForgedGesture } from './page-input.ts';
+import { fromBrowserUrl, isFirstGuestAddress, toBrowserUrl } from './origins.ts';
+import { AGENT_KEY_TIME, AGENT_TWIST, mouseEvent, refuseForgedGesture, refuseUnaimedText } from './page-input.ts';
 import { fetchImage } from './page-images.ts';
 import type { ProtocolClient, TargetSession } from './protocol.ts';
 import { TypedEvents } from './typed-events.ts';
@@ -18,10 +18,17 @@ import type {
 
 let lastId = 0;
 
+const MARKS: Readonly<Record<string, object>> = {
+  'Input.dispatchMouseEvent': { twist: AGENT_TWIST },
+  'Input.dispatchKeyEvent': { timestamp: AGENT_KEY_TIME },
+};
+
 /** What a guest's element does better than the protocol, or alone can do. */
 export interface ElementControls {
   reload(): void;
   focus(): void;
+  borrowFocus(): Promise<void>;
+  returnFocus(): Promise<void>;
   zoom(factor: number): void;
   mute(muted: boolean): void;
 }
@@ -46,6 +53,10 @@ export class Contents implements PageContents {
   orderEdit: ((command: EditCommand) => Promise<void>) | undefined;
   /** Sends an event to the bridge, once there is one. */
   sendToBridge: ((channel: string, args: unknown[]) => void) | undefined;
+
+  /** A debug session lets the page believe that it has the focus, whoever has it. */
+  onFocusKnown: ((focused: boolean) => void) | undefined;
+  readonly #pretending = new Set<TargetSession>();
 
   readonly #client: ProtocolClient;
   readonly #element: ElementControls | undefined;
@@ -77,9 +88,18 @@ export class Contents implements PageContents {
     return this.#destroyed;
   }
 
+  get pretendsFocus(): boolean {
+    return this.#pretending.size > 0;
+  }
+
   /** Its next document was asked for by the main process, which needs no leave. */
   get isLoadedByCommand(): boolean {
     return this.#commanded > 0;
+  }
+
+  /** Another one for each document that it shows. */
+  get documentId(): string | undefined {
+    return this.#committed;
   }
 
   /** Another document is on its way, so the present one ends without its window closing. */
@@ -149,6 +169,13 @@ export class Contents implements PageContents {
     else this.#run(() => this.session.send('Page.bringToFront'));
   }
 
+  async borrowFocus(): Promise<() => Promise<void>> {
+    if (!this.#element) throw new CodedError('gesture-refused', "The focus of a window is the user's");
+    const element = this.#element;
+    await element.borrowFocus();
+    return () => element.returnFocus();
+  }
+
   close(): void {
     this.#run(() => this.session.send('Page.close'));
   }
@@ -212,10 +239,13 @@ export class Contents implements PageContents {
     return {
       send: async (method, params = {}) => {
         if (this.kind === 'window') refuseForgedGesture(method, params);
+        refuseUnaimedText(method);
+        if (method === 'Emulation.setFocusEmulationEnabled') this.#pretendFocus(session, params);
         if (!method.startsWith('Input.')) return session.send(method as never, params as never);
         this.#agentInputs++;
-        const marked = method === 'Input.dispatchMouseEvent' ? { ...params, twist: AGENT_TWIST } : params;
-        return session.send(method as never, marked as never).finally(() => void this.#letAgentInputPass());
+        const passed = (params as { type?: string }).type === 'mouseWheel' ? this.#wheelReported() : undefined;
+        const marked = { ...params, ...MARKS[method] };
+        return session.send(method as never, marked as never).finally(() => void this.#letAgentInputPass(passed));
       },
       onEvent: session.onAny,
       onClose: session.onClosed,
@@ -225,9 +255,37 @@ export class Contents implements PageContents {
 
   // The page tells of the input on a way of its own, which may take longer than the answer to the command. This question
   // takes the same way.
-  async #letAgentInputPass(): Promise<void> {
+  async #letAgentInputPass(reported: Promise<void> | undefined): Promise<void> {
+    await reported;
     await this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
     this.#agentInputs--;
+  }
+
+  // The browser answers for a wheel before the page has heard of it, and never tells a page that nobody sees.
+  #wheelReported(): Promise<void> {
+    return new Promise((resolve) => {
+      const leave = this.on('input-event', ({ type }) => type === 'wheel' && settle());
+      const timer = setTimeout(() => settle(), 1000).unref();
+      const settle = () => {
+        leave();
+        clearTimeout(timer);
+        resolve();
+      };
+    });
+  }
+
+  #pretendFocus(session: TargetSession, { enabled }: { enabled?: boolean }): void {
+    const end = () => {
+      if (!this.#pretending.delete(session) || this.pretendsFocus) return;
+      this.#run(async () => {
+        const { result } = await this.session.send('Runtime.evaluate', { expression: 'document.hasFocus()' });
+        this.onFocusKnown?.(result.value === true);
+      });
+    };
+    if (!enabled) return end();
+    this.#pretending.add(session);
+    this.onFocusKnown?.(false); // what the page says of it is worth nothing from now on
+    session.onClosed(end);
   }
 
   /** What the browser says of a frame that sent something. Nothing for a frame that is not in this page. */
@@ -263,8 +321,12 @@ export class Contents implements PageContents {
     session.on('Page.frameRequestedNavigation', ({ frameId, disposition }) => {
       if (isMain(frameId) && disposition === 'currentTab') this.#isReplaced = true; // by the page itself
     });
-    session.on('Page.frameStartedNavigating', ({ frameId, url }) =>
-      events.fire('did-start-navigation', { url: fromBrowserUrl(url), isMainFrame: isMain(frameId) }),
+    session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) =>
+      events.fire('did-start-navigation', {
+        url: fromBrowserUrl(url),
+        isMainFrame: isMain(frameId),
+        isInPage: /sameDocument/i.test(navigationType),
+      }),
     );
     session.on('Page.frameNavigated', ({ frame }) => {
       const url = frame.url + (frame.urlFragment ?? '');
@@ -328,7 +390,8 @@ export class Contents implements PageContents {
   #readHistory(): void {
     this.#run(async () => {
       const { currentIndex, entries } = await this.session.send('Page.getNavigationHistory');
-      this.#history = { index: currentIndex, length: entries.length };
+      const first = isFirstGuestAddress(entries[0]?.url) && entries.length > 1 ? 1 : 0;
+      this.#history = { index: currentIndex - first, length: entries.length - first };
       this.events.fire('history-changed');
     });
   }
@@ -337,7 +400,8 @@ export class Contents implements PageContents {
     this.#run(async () => {
       const { currentIndex, entries } = await this.session.send('Page.getNavigationHistory');
       const entry = entries[currentIndex + step];
-      this.#isReplaced ||= entry !== undefined;
+      if (!entry || isFirstGuestAddress(entry.url)) return;
+      this.#isReplaced = true;
       if (entry) await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
     });
   }

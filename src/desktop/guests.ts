@@ -45,6 +45,8 @@ interface Guest {
   partition: string;
   contents?: Contents;
   focused: boolean;
+  /** The document and the addresses of its icons, as last told. */
+  icons?: string;
 }
 
 export class Guests {
@@ -133,6 +135,7 @@ export class Guests {
       return popup;
     },
     dialog: (_id, request) => this.#needs.askUser(request),
+    dismiss: (id) => this.#removeView(id),
     listFolder: (folder) => this.#needs.listFolder(folder),
   };
 
@@ -165,11 +168,14 @@ export class Guests {
     const element = {
       reload: () => command(order('reload', id)),
       focus: () => command(order('focus', id)),
+      borrowFocus: () => order('borrowFocus', id),
+      returnFocus: () => order('returnFocus', id),
       zoom: (factor: number) => command(order('zoom', id, factor)),
       mute: (muted: boolean) => command(order('mute', id, muted)),
     };
     const contents = new Contents({ client, session, kind, element });
     guest.contents = contents;
+    contents.onFocusKnown = (focused) => this.#setFocused(guest, focused);
     const partition = this.#needs.partition(guest.partition);
     const { userAgent } = this.#needs;
     if (userAgent) await order('userAgent', id, userAgent);
@@ -239,24 +245,29 @@ export class Guests {
         return (contents as Contents).isAgentInput(undefined, 'keydown') ? undefined : this.#needs.onKeys(news.keys);
       case 'head':
         (contents as Contents).setTitle(news.title);
-        return void this.#tellFavicon(contents as Contents, news.favicons);
+        return void this.#tellFavicon(guest, contents as Contents, news.favicons);
       case 'notifications':
         void this.#askForNotifications(guest, contents, frame.url).then((answer) => reply(['answer', 0, answer]));
         return;
       case 'focus':
-        if (guest.focused === news.focused) return;
-        guest.focused = news.focused;
-        this.#needs.onFocus();
-        events.fire(news.focused ? 'focus' : 'blur');
+        this.#setFocused(guest, news.focused && !(contents as Contents).pretendsFocus);
     }
   }
 
-  async #tellFavicon(contents: Contents, addresses: string[]): Promise<void> {
-    let isCurrent = true;
-    const leave = contents.on('did-navigate', () => (isCurrent = false));
+  // Each title comes with the same icons again.
+  async #tellFavicon(guest: Guest, contents: Contents, addresses: string[]): Promise<void> {
+    const icons = JSON.stringify([contents.documentId, addresses]);
+    if (icons === guest.icons) return;
+    guest.icons = icons;
     const favicons = await readFavicon(contents.session, addresses);
-    leave();
-    if (isCurrent && !contents.destroyed) contents.events.fire('page-favicon-updated', { favicons });
+    if (icons === guest.icons && !contents.destroyed) contents.events.fire('page-favicon-updated', { favicons });
+  }
+
+  #setFocused(guest: Guest, focused: boolean): void {
+    if (guest.focused === focused) return;
+    guest.focused = focused;
+    this.#needs.onFocus();
+    guest.contents?.events.fire(focused ? 'focus' : 'blur');
   }
 
   async #askForNotifications(guest: Guest, contents: PageContents, url: string): Promise<'granted' | 'denied'> {
@@ -309,10 +320,13 @@ export class Guests {
       contents,
       place: (bounds: Rect | null, clip: Rect | undefined = bounds ?? undefined, radius = 0) =>
         command(this.#needs.order('placeView', id, bounds && { bounds, clip: clip ?? bounds, radius })),
-      close: () => {
-        command(this.#needs.order('removeView', id));
-        this.#forget(id);
-      },
+      float: (frame) => command(this.#needs.order('floatView', id, frame)),
+      close: () => this.#removeView(id),
     };
+  }
+
+  #removeView(id: number): void {
+    this.#needs.order('removeView', id).catch(() => {}); // the document has gone, and the view with it
+    this.#forget(id);
   }
 }

@@ -65,6 +65,8 @@ export interface Questions {
   listFolder(folder: string): FolderListing;
   open(guest: number, request: { url: string; disposition: string }): number | undefined;
   dialog(guest: number, request: PageDialog): DialogAnswer;
+  /** The user or its page closes a view. */
+  dismiss(guest: number): void;
 }
 
 export interface PageDialog {
@@ -129,6 +131,11 @@ export interface FolderListing {
 
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
 
+export interface FloatingFrame {
+  title: string;
+  closeLabel: string;
+}
+
 export interface Placement {
   bounds: { x: number; y: number; width: number; height: number };
   clip: { x: number; y: number; width: number; height: number };
@@ -140,6 +147,8 @@ export interface PageOrders {
   report(guest: number, event: string, state: Partial<GuestState>, detail?: unknown): void;
   reload(guest: number): void;
   focus(guest: number): void;
+  borrowFocus(guest: number): void;
+  returnFocus(guest: number): void;
   zoom(guest: number, factor: number): void;
   mute(guest: number, muted: boolean): void;
   origin(guest: number): { x: number; y: number };
@@ -147,6 +156,7 @@ export interface PageOrders {
   clearData(guest: number): Promise<void>;
   createView(guest: number, partition: string, isPointerTransparent: boolean): void;
   placeView(guest: number, placement: Placement | null): void;
+  floatView(guest: number, frame: FloatingFrame): void;
   removeView(guest: number): void;
 }
 

@@ -5,6 +5,9 @@ import type { ForwardedInput } from './types.ts';
 // No mouse turns around its own axis: this marks the events that commands produce.
 export const AGENT_TWIST = 77;
 
+/** In seconds since 1970. A key that is older than the page it arrives in was pressed by nobody. */
+export const AGENT_KEY_TIME = 1;
+
 const MODIFIERS: Record<string, number> = { alt: 1, control: 2, meta: 4, shift: 8 };
 const BUTTONS: Record<string, number> = { leftbuttondown: 1, rightbuttondown: 2, middlebuttondown: 4 };
 const TYPES = {
@@ -29,6 +32,12 @@ export function mouseEvent(event: ForwardedInput) {
     modifiers: bits(MODIFIERS),
     ...(type === 'mouseWheel' && { deltaX: -deltaX, deltaY: -deltaY }), // the protocol counts the other way
   };
+}
+
+// Text that is sent as such goes to whatever has the keyboard, which may be our own window, and nothing marks it.
+export function refuseUnaimedText(method: string): void {
+  if (method === 'Input.insertText' || method === 'Input.imeSetComposition')
+    throw new CodedError('gesture-refused', `${method}: nobody can say which page would receive it`);
 }
 
 // Our windows grant what a user asked for with a key or a click. Nothing may produce one in the user's place.

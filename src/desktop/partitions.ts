@@ -12,7 +12,7 @@ export interface Member {
 
 interface PartitionNeeds {
   /** Runs `work` with a hidden guest of the partition. Answers false when no window can hold one. */
-  withGuest: (partition: string, work: (member: Member) => Promise<void>) => Promise<boolean>;
+  withGuest: (partition: string, work: (member: Member) => Promise<unknown>) => Promise<boolean>;
   toClear: ClearingList;
 }
 
@@ -77,6 +77,13 @@ export class Partition implements StoragePartition {
     this.scripts.push(source);
   }
 
+  async forgetNotifications(origin: string): Promise<void> {
+    const permission = { name: 'notifications' };
+    await this.#withMember(({ contents: { session } }) =>
+      session.send('Browser.setPermission', { permission, setting: 'prompt', origin }),
+    );
+  }
+
   async permits(request: PermissionRequest): Promise<boolean> {
     return this.#permission(request);
   }
@@ -98,7 +105,7 @@ export class Partition implements StoragePartition {
     await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
   }
 
-  async #withMember(work: (member: Member) => Promise<void>): Promise<boolean> {
+  async #withMember(work: (member: Member) => Promise<unknown>): Promise<boolean> {
     const [member] = this.members;
     if (!member) return this.#needs.withGuest(this.name, work);
     await work(member);

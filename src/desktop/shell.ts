@@ -313,7 +313,7 @@ class Shell implements DesktopShell {
     (opener ?? [...this.#windows][0])?.contents.events.fire('open-requested', { url });
   }
 
-  async #withGuest(name: string, work: (member: Member) => Promise<void>): Promise<boolean> {
+  async #withGuest(name: string, work: (member: Member) => Promise<unknown>): Promise<boolean> {
     const [window] = this.#windows;
     if (!window) return false;
     const view = await window.createView(name);

@@ -1,6 +1,6 @@
 // What the rest of the main process knows of windows and pages.
 import type { WindowDialogs } from './dialogs.ts';
-import type { ContextMenuRequest, EditCommand } from './link-messages.ts';
+import type { ContextMenuRequest, EditCommand, FloatingFrame } from './link-messages.ts';
 
 export type Off = () => void;
 
@@ -26,7 +26,7 @@ export interface NavigationRequest {
 }
 
 export interface ContentsEvents {
-  'did-start-navigation': { url: string; isMainFrame: boolean };
+  'did-start-navigation': { url: string; isMainFrame: boolean; isInPage: boolean };
   'will-navigate': NavigationRequest;
   'will-redirect': NavigationRequest;
   'did-navigate': { url: string };
@@ -115,6 +115,8 @@ export interface PageContents {
   back(): void;
   forward(): void;
   focus(): void;
+  /** Guests only: takes the keyboard from where the user has it. The answer gives it back, unless he took it himself. */
+  borrowFocus(): Promise<() => Promise<void>>;
   close(): void;
   zoom(): number;
   setZoom(factor: number): void;
@@ -186,6 +188,8 @@ export interface NativeView {
   readonly contents: PageContents;
   /** In the window's own pixels. Without bounds the page is hidden and goes on working. */
   place(bounds: Rect | null, clip?: Rect, radius?: number): void;
+  /** Shows it above the others, in a frame of its own that the user can move and close. Again: under another title. */
+  float(frame: FloatingFrame): void;
   close(): void;
 }
 
@@ -238,6 +242,8 @@ export interface StoragePartition {
   filter(allows: (request: { url: string; mainFrame: boolean }) => boolean): void;
   /** Runs in every frame of its guests, in a world of its own that has `guestLink`. */
   addFrameScript(source: string): void;
+  /** Pages of this origin have to ask again before they notify. */
+  forgetNotifications(origin: string): Promise<void>;
 }
 
 export interface WindowEvents {

@@ -1,6 +1,7 @@
 // What only the page can know of its window: how it stands, which keys and wheels it gets, where its links lead.
 import type { WindowNews } from '../link-messages.ts';
 import { followContextMenu } from './context-menu.ts';
+import { dropStrayKeys } from './stray-keys.ts';
 import { followKeys } from './window-keys.ts';
 
 declare class IdleDetector extends EventTarget {
@@ -18,6 +19,7 @@ export function followWindow(
   // Closing asks the page first, which asks the application: it may hold the window.
   addEventListener('beforeunload', (event) => event.preventDefault());
 
+  dropStrayKeys(); // before anybody else hears of them
   followKeys(tell, acceleratorOf);
   followContextMenu((menu) => tell({ kind: 'menu', menu }));
   addEventListener(
