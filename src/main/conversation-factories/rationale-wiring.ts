@@ -18,9 +18,8 @@ import {
 
 export interface RationaleHostPort {
   createCoordinatorFactory(scope: {
-    getRationalePolicyEpoch(): string;
-    getRationalePolicySnapshot?(): RationalePolicySnapshot;
-    isSessionCurrent(sessionId: string): boolean;
+    getPolicySnapshot: () => RationalePolicySnapshot;
+    isSessionCurrent: (sessionId: string) => boolean;
   }): NonNullable<ConversationLoopDeps['rationaleCoordinatorFactory']>;
   closeSession(sessionId: string): unknown;
 }
@@ -49,15 +48,14 @@ const rationaleContracts: NonNullable<ConversationLoopDeps['rationaleContracts']
 export function buildRationaleWiring(needs: RationaleWiringNeeds): RationaleWiring {
   const { service, permissionManager, hookRunner, scriptHookManager } = needs;
   if (!service || !hookRunner) return {};
-  const policy = () => {
+  const getPolicySnapshot = () => {
     const additionalDirectories = needs.getLoop().getTurnAdditionalDirectories();
     return getRationalePolicySnapshot({ permissionManager, hookRunner, scriptHookManager, additionalDirectories });
   };
   return {
     rationaleContracts,
     rationaleCoordinatorFactory: service.createCoordinatorFactory({
-      getRationalePolicyEpoch: () => policy().epoch,
-      getRationalePolicySnapshot: policy,
+      getPolicySnapshot,
       isSessionCurrent: (sessionId) => needs.getLoop().getSessionId() === sessionId,
     }),
     closeRationaleSession: (sessionId) => void service.closeSession(sessionId),

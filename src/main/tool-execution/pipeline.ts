@@ -53,7 +53,7 @@ async function runToEnd(services: CallServices, request: CallRequest): Promise<C
     startedAt,
     trust: trustLevelOf(tool.source),
     cwd: options.executionCwd ?? currentToolInvocation()?.executionCwd ?? process.cwd(),
-    permissionContext: permissionContextOf(services, options.permissionContext),
+    permissionContext: permissionContextOf(services, request),
   });
   const lease = await admit(call, tool);
   if ('tool_use_id' in lease) return notRun(lease);
@@ -69,9 +69,14 @@ const notRun = (result: ToolUseResult): CallEnd => ({ result, hasRun: false });
 
 function permissionContextOf(
   { approvalGate }: CallServices,
-  given: PermissionContext = { trustOrigin: 'unknown' },
+  { options, rationaleBatch, resume }: CallRequest,
 ): PermissionContext {
-  return { ...given, ...(!approvalGate && { approvalSurface: 'unavailable' }) };
+  return {
+    trustOrigin: 'unknown',
+    ...options.permissionContext,
+    ...(!approvalGate && { approvalSurface: 'unavailable' }),
+    ...((rationaleBatch || resume) && { rationaleAvailable: true }),
+  };
 }
 
 const NO_LEASE: GenerationLease = { run: (work) => work(), release: () => undefined };

@@ -28,7 +28,6 @@ import type {
 } from './contracts.ts';
 import type { HookRunner } from './in-process-hooks.ts';
 import type { OperationDomainKey, OperationGrants, OperationPrincipal } from './decision/operation-grants.ts';
-import type { SealedResumes } from './rationale/rationale-candidate.ts';
 import type { ToolRegistry } from './registry/tool-registry.ts';
 
 // What the executor asks of the services around it, and no more than it calls. Where one is missing, whatever would need
@@ -106,6 +105,8 @@ export interface PermissionsOfCalls {
     options: ReviewOptions,
   ): Promise<ReviewerDispatchResult>;
   discloseUserApprovalHit?(hit: { toolName: string; scope: string; verdictAtApproval: string }): void;
+  /** What became of a refusal that the model was allowed to answer. */
+  resolveReviewerChoice?(sessionId: string, requestId: string, choice: 'allow' | 'ask' | 'deny'): void;
   getRecentlyDenied?(): { append(entry: DeniedCall): Promise<unknown> } | undefined;
 }
 
@@ -113,7 +114,7 @@ export interface GateOfCalls {
   requestAndWait(request: ApprovalRequest): Promise<ApprovalDecision>;
   /** Whether the change of the policy was the one that this very answer made. */
   allowsPolicyTransition?(decision: ApprovalDecision, before: string, after: string): boolean;
-  consumeBrowserSiteChoice?(decision: ApprovalDecision, sessionId: string, site: string): BrowserSiteChoice | undefined;
+  consumeBrowserSiteChoice?(decision: ApprovalDecision, sessionId: string, url: string): BrowserSiteChoice | undefined;
   recordApprovedDirectoryMutation?(
     decision: ApprovalDecision,
     change: { scope: string; directory: string; from: readonly string[]; to: readonly string[] },
@@ -242,5 +243,4 @@ export interface ToolExecutorServices {
   readonly operationDomainKey?: OperationDomainKey;
   /** On whose account a plugin's tool acts when the model calls it. */
   readonly pluginOperationIdentity?: (tool: ToolRecord) => Omit<OperationPrincipal, 'ownerPluginId'> | undefined;
-  readonly sealedResumes?: SealedResumes;
 }

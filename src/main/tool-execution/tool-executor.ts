@@ -21,6 +21,7 @@ import {
 } from './decision/operation-grants.ts';
 import { runToolCall } from './pipeline.ts';
 import type { ToolExecutorServices } from './ports.ts';
+import { leavesTimeToJustify } from './rationale/contracts/request-anchor.ts';
 import type { RationaleRuntime } from './rationale/rationale-candidate.ts';
 import { RateLimiter } from './rate-limiter.ts';
 import type { ResumeContext } from './rationale/sealed-resume.ts';
@@ -68,8 +69,8 @@ export class ToolExecutor implements ToolExecutorPort {
 
   async executeConversationBatch(toolUses: ToolUse[], options: ExecuteOptions): Promise<ConversationBatchOutcome> {
     const { rationaleRuntime: runtime, interceptedMetaToolHandler: handler } = options;
-    const canJustify = runtime?.requestAnchor !== undefined;
-    if (!canJustify && !handler) {
+    const anchor = runtime && (runtime as RationaleRuntime).requestAnchor;
+    if (!anchor && !handler) {
       return { outcome: 'completed', results: await this.executeAll(toolUses, options) };
     }
     const batchId = randomUUID();
@@ -82,9 +83,10 @@ export class ToolExecutor implements ToolExecutorPort {
         await options.onToolResult?.(result);
         return result;
       }
-      const rationaleBatch: RationaleBatch | undefined = canJustify
-        ? { runtime, batchId, originalToolUseIds, completedToolUseIds }
-        : undefined;
+      const rationaleBatch: RationaleBatch | undefined =
+        runtime && anchor && leavesTimeToJustify(anchor)
+          ? { runtime, batchId, originalToolUseIds, completedToolUseIds }
+          : undefined;
       return this.executeOne({ toolUse, batchId, displayOrder, options, ...(rationaleBatch && { rationaleBatch }) });
     };
     const outcomes = await this.#runInOrder(toolUses, runOne, (run) => {
@@ -102,13 +104,9 @@ export class ToolExecutor implements ToolExecutorPort {
   }
 
   async executeSealedRationaleResume(request: unknown, options: ExecuteOptions): Promise<ToolUseResult> {
-    const runtime = options.rationaleResumeRuntime as RationaleRuntime | undefined;
-    const { sealedResumes } = this.#services;
-    const revoke = async () => {
-      await Promise.resolve(runtime?.revokeUnstartedResume?.(request)).catch(() => undefined);
-    };
-    if (!runtime || !(await sealedResumes?.isValidRequest(request, runtime))) {
-      await revoke();
+    const { resumes } = (options.rationaleResumeRuntime ?? {}) as Partial<RationaleRuntime>;
+    if (!resumes?.isValidRequest(request)) {
+      resumes?.revoke(request);
       return {
         tool_use_id: 'rationale-resume',
         content: 'Rationale resume blocked: invalid or expired sealed resume request',
@@ -116,9 +114,9 @@ export class ToolExecutor implements ToolExecutorPort {
         durationMs: 0,
       };
     }
-    const { control } = request as SealedRequest;
+    const { control } = request;
     const { toolUseId: id, toolName: name, originalInput: input } = control.sealedAction;
-    const resume: ResumeContext = { request, runtime, isFinished: false };
+    const resume: ResumeContext = { request, resumes, isFinished: false };
     try {
       const { batchId } = control.triggeringBatchDisposition;
       const outcome = await this.executeOne({
@@ -130,8 +128,8 @@ export class ToolExecutor implements ToolExecutorPort {
       });
       return outcome as ToolUseResult; // without a batch nothing is given back for its reasons
     } finally {
-      if (resume.started === undefined) await revoke();
-      else if (!resume.isFinished) await sealedResumes?.finish(resume.started, false);
+      if (resume.started === undefined) resumes.revoke(request);
+      else if (!resume.isFinished) await resumes.finish(resume.started, false);
     }
   }
 
@@ -213,13 +211,6 @@ export class ToolExecutor implements ToolExecutorPort {
   #isIntercepted({ name }: ToolUse): boolean {
     return META_TOOLS.has(name) && this.#services.toolRegistry.findByName(name)?.source === 'builtin';
   }
-}
-
-interface SealedRequest {
-  readonly control: {
-    readonly sealedAction: { toolUseId: string; toolName: string; originalInput: Record<string, unknown> };
-    readonly triggeringBatchDisposition: { batchId: string };
-  };
 }
 
 async function intercept(handler: InterceptedMetaToolHandler, toolUse: ToolUse): Promise<ToolUseResult> {

@@ -21,7 +21,7 @@ export async function askPerson(call: ToolCall): Promise<void> {
 }
 
 /** Everything that can still refuse the call without a person, before one is disturbed. */
-async function prepareQuestion(call: ToolCall): Promise<{ request: ApprovalRequest; before: string }> {
+export async function prepareQuestion(call: ToolCall): Promise<{ request: ApprovalRequest; before: string }> {
   const { permissionManager: manager, audit } = call.services;
   const reason = call.question;
   if (!call.canAskPerson || !manager) {
@@ -95,8 +95,13 @@ async function putQuestion(call: ToolCall, request: ApprovalRequest, before: str
 }
 
 async function approve(call: ToolCall, answer: ApprovalDecision, manager: PermissionsOfCalls): Promise<void> {
-  const { shell, issued } = call;
   await openAnsweredFolder(call, answer);
+  takeApproval(call, answer, manager);
+}
+
+/** From here on the call may run because a person said so, under the policy of this moment. */
+export function takeApproval(call: ToolCall, answer: ApprovalDecision, manager: PermissionsOfCalls): void {
+  const { shell, issued } = call;
   call.humanApproved = true;
   call.decision = {
     ...call.decision,

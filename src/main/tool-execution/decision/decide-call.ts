@@ -14,7 +14,7 @@ import { pathOutsideFolders } from './folder-access.ts';
 import { fileToolPermissionIntent } from './permission-intent.ts';
 import { reviewPermission } from './permission-review.ts';
 import type { CommandObjection, PermissionsOfCalls } from '../ports.ts';
-import { materializeRationale } from '../rationale/rationale-control.ts';
+import { materializeRationale, reportReviewerChoice } from '../rationale/rationale-control.ts';
 import { rememberedApproval } from './remembered-approval.ts';
 import { denial, type ToolCall } from '../tool-call.ts';
 import { untilAborted } from '../until-aborted.ts';
@@ -36,6 +36,7 @@ export async function decideCall(call: ToolCall): Promise<void> {
     if (call.decision?.decision === 'deny') refuseDenied(call);
     return; // what the resume was allowed by is tested right before it runs
   }
+  const reviewed = call.issued;
   call.outsidePath = pathOutsideFolders(call);
   if (call.outsidePath !== undefined && isOpenedByRule(call)) {
     call.outsidePath = undefined;
@@ -52,7 +53,9 @@ export async function decideCall(call: ToolCall): Promise<void> {
       return;
     case 'ask':
       call.control = await materializeRationale(call);
-      if (!call.control) await askPerson(call);
+      if (call.control) return;
+      if (reviewed) reportReviewerChoice(call, reviewed, 'ask');
+      await askPerson(call);
       return;
     default:
       refuseDenied(call);

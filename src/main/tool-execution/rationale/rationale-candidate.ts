@@ -9,6 +9,7 @@ import type {
   RationaleRequiredControl,
   RationaleTicketStateRecord,
   RequestAnchor,
+  SealedRationaleResumeRequest,
   TriggeringBatchDisposition,
 } from './contracts/records.ts';
 
@@ -31,6 +32,9 @@ export interface CandidateIdentity extends Pick<
   readonly invocationTrustOrigin: string;
 }
 
+/** What became of the reviewer's refusal: too many that stand stop the automatic review. */
+export type ReviewerChoice = 'allow' | 'ask' | 'deny';
+
 export interface RationaleCandidate extends CandidateIdentity, Pick<ActionIdentity, 'rationaleProvenance'> {
   readonly now: number;
   readonly requestAnchor: RequestAnchor;
@@ -41,10 +45,15 @@ export interface RationaleCandidate extends CandidateIdentity, Pick<ActionIdenti
   readonly sandboxCapability: SandboxCapabilityRecord;
   readonly permission: PermissionDecision;
   readonly eligibilityContext: HostRationaleEligibilityContext;
-  /** Puts the call to the user under the id of its ticket, so that the question can be taken back. */
-  readonly requestHumanApproval?: (question: { id: string; abortSignal?: AbortSignal }) => Promise<ApprovalDecision>;
+  /** Puts the call to the user under the id of its ticket, with the model's reason where there is one. */
+  readonly requestHumanApproval: (question: {
+    id: string;
+    purpose?: string;
+    abortSignal: AbortSignal;
+  }) => Promise<ApprovalDecision>;
   /** The call will never run: the user finds it among what was denied. */
-  readonly recordTerminalDenial?: (reason: string) => Promise<void>;
+  readonly recordTerminalDenial: (reason: string) => Promise<void>;
+  readonly reportReviewerChoice: (choice: ReviewerChoice) => void;
 }
 
 export interface MaterializedControl {
@@ -58,7 +67,7 @@ export interface MaterializedControl {
 export interface RationaleRuntime extends RationaleCoordinatorPort {
   readonly requestAnchor: RequestAnchor;
   materializeRationaleControl?(candidate: RationaleCandidate): Promise<MaterializedControl | null>;
-  revokeUnstartedResume?(resumeRequest: unknown): unknown;
+  readonly resumes?: SealedResumes;
 }
 
 export interface ResumeFacts extends CandidateIdentity {
@@ -67,15 +76,22 @@ export interface ResumeFacts extends CandidateIdentity {
   readonly permission: PermissionDecision;
 }
 
+export type ResumeStart =
+  | {
+      readonly ok: true;
+      readonly started: unknown;
+      /** Where it was the user who allowed the call. */
+      readonly answer?: ApprovalDecision;
+    }
+  | { readonly ok: false; readonly message: string };
+
 /** A call that was allowed after its reasons were heard starts through here, or not at all. */
 export interface SealedResumes {
-  isValidRequest(resumeRequest: unknown, runtime: RationaleRuntime): Promise<boolean>;
+  isValidRequest(resumeRequest: unknown): resumeRequest is SealedRationaleResumeRequest;
   /** Tests all that the approval rested on, and commits the start. */
-  start(
-    resumeRequest: unknown,
-    facts: ResumeFacts,
-    runtime: RationaleRuntime,
-  ): Promise<{ ok: true; started: unknown } | { ok: false; message: string }>;
+  start(resumeRequest: SealedRationaleResumeRequest, facts: ResumeFacts): Promise<ResumeStart>;
   /** Writes down how it ended. */
   finish(started: unknown, succeeded: boolean): Promise<boolean>;
+  /** It never started, and will not. */
+  revoke(resumeRequest: unknown): void;
 }

@@ -4,6 +4,7 @@ import { callOf, startExecutor, type TestExecutor, tool } from '../executor.fixt
 import { createActionIdentity } from './contracts/action-identity.ts';
 import { InMemoryHostAnchorRoundCasStore } from './contracts/anchor-round.ts';
 import { NO_TARGET } from './contracts/fields.ts';
+import type { SealedRationaleResumeRequest } from './contracts/records.ts';
 import { createRationaleExecutorControlOutcome, createRationaleRequiredControl } from './contracts/required-control.ts';
 import { anchorAt } from './contracts/sealed-call.fixture.ts';
 import { createRationaleTicketStateRecord } from './contracts/ticket.ts';
@@ -129,17 +130,17 @@ for (const [name, start, content, log] of [
 ] as const) {
   test(`a justified call ${name}`, async () => {
     const events: string[] = [];
-    const sealedResumes: SealedResumes = {
-      isValidRequest: async () => true,
+    const resumes: SealedResumes = {
+      isValidRequest: (_request): _request is SealedRationaleResumeRequest => true,
       start: async () => start,
       finish: async (_started, succeeded) => {
         events.push(`finished ${succeeded}`);
         return true;
       },
+      revoke: () => void events.push('revoked'),
     };
-    const { runtime } = runtimeOf(undefined);
-    runtime.revokeUnstartedResume = () => void events.push('revoked');
-    using host = startExecutor(tools, { sealedResumes });
+    const runtime = { ...runtimeOf(undefined).runtime, resumes };
+    using host = startExecutor(tools);
     const sealedAction = { toolUseId: 'c', toolName: 'note', originalInput: { text: 'x' } };
     const request = { control: { sealedAction, triggeringBatchDisposition: { batchId: 'batch' } } };
     const options = { sessionId: 'session', executionCwd: host.project, permissionContext };

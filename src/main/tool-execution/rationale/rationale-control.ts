@@ -1,13 +1,13 @@
 import { canonicalJsonEqual } from '../../../shared/canonical-json.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import { createLogger } from '../../logging/logger.ts';
-import { NO_APPROVER_REASON } from '../../permissions/contracts.ts';
-import { approvalRequestOf } from '../decision/approval-request.ts';
-import { nobodyToAsk } from '../../permissions/approval/decision-marks.ts';
+import { denial, nobodyToAsk } from '../../permissions/approval/decision-marks.ts';
+import type { ApprovalDecision, PermissionDecision } from '../../permissions/contracts.ts';
+import { prepareQuestion } from '../decision/ask-person.ts';
 import { listDenial } from '../rerun/recently-denied.ts';
 import { sandboxCapabilityOf } from '../decision/rule-verdict.ts';
 import { NO_TARGET } from './contracts/fields.ts';
-import type { RationaleRequiredControl } from './contracts/records.ts';
+import type { ActionIdentity, RationaleRequiredControl } from './contracts/records.ts';
 import {
   createRationaleExecutorControlOutcome,
   isRationaleEligible,
@@ -20,9 +20,10 @@ import type {
   MaterializedControl,
   RationaleCandidate,
   RationaleRuntime,
+  ReviewerChoice,
 } from './rationale-candidate.ts';
 import { candidateIdentityOf, eligibilityContextOf } from './sealed-resume.ts';
-import type { RationaleBatch, ToolCall } from '../tool-call.ts';
+import { CallRefusal, type RationaleBatch, type ToolCall } from '../tool-call.ts';
 
 const log = createLogger('rationale');
 
@@ -81,13 +82,38 @@ function candidateOf(
     sandboxCapability: sandboxCapabilityOf(call),
     permission,
     eligibilityContext,
-    requestHumanApproval: async ({ id, abortSignal }) => {
-      const { approvalGate } = call.services;
-      if (!call.canAskPerson || !approvalGate) return nobodyToAsk(id);
-      return approvalGate.requestAndWait({ ...approvalRequestOf(call), id, ...(abortSignal && { abortSignal }) });
-    },
-    recordTerminalDenial: (reason) => listDenial(call, reason || NO_APPROVER_REASON),
+    requestHumanApproval: (question) => askAboutTicket(call, question),
+    recordTerminalDenial: (reason) => listDenial(call, reason),
+    reportReviewerChoice: (choice) => reportReviewerChoice(call, permission, choice),
   };
+}
+
+async function askAboutTicket(
+  call: ToolCall,
+  { id, purpose, abortSignal }: Parameters<RationaleCandidate['requestHumanApproval']>[0],
+): Promise<ApprovalDecision> {
+  const { approvalGate } = call.services;
+  if (!call.canAskPerson || !approvalGate) return nobodyToAsk(id);
+  try {
+    const { request } = await prepareQuestion(call);
+    return await approvalGate.requestAndWait({
+      ...request,
+      id,
+      abortSignal,
+      ...(purpose && { approvalPurpose: purpose }),
+    });
+  } catch (error) {
+    if (!(error instanceof CallRefusal)) throw error;
+    return denial(id, error.message, 'host-rejected'); // a hook or a new rule has answered before the user could
+  }
+}
+
+/** As long as the model could still answer it, a refusal was not counted. */
+export function reportReviewerChoice(call: ToolCall, { reviewer }: PermissionDecision, choice: ReviewerChoice): void {
+  const { requestId, verdict, outcome } = reviewer ?? {};
+  const isRefusal = verdict?.level === 'high' && (outcome === 'fresh' || outcome === 'cache');
+  if (!call.sessionId || !requestId || !isRefusal) return;
+  call.services.permissionManager?.resolveReviewerChoice?.(call.sessionId, requestId, choice);
 }
 
 const IDENTITY = [
@@ -103,17 +129,20 @@ const IDENTITY = [
   'sandboxExecutionPlan',
 ] as const satisfies (keyof CandidateIdentity)[];
 
+export const isActionOf = (action: ActionIdentity, call: CandidateIdentity): boolean =>
+  IDENTITY.every((field) => canonicalJsonEqual(action[field] ?? null, call[field] ?? null)) &&
+  canonicalJsonEqual(action.canonicalTargets, call.canonicalTargets.length > 0 ? call.canonicalTargets : [NO_TARGET]);
+
 /** What comes back is tied to this very call, or an approval of it could be spent on another. */
 function isBoundTo(candidate: RationaleCandidate, made: MaterializedControl): boolean {
   const { action, control, ticket, executorControl } = made;
   const { eligibilityContext: currentEligibilityContext, requestAnchor, triggeringBatchDisposition } = candidate;
-  const { toolUseId, toolName, originalInput, finalInput, canonicalTargets } = candidate;
+  const { toolUseId, toolName, originalInput, finalInput } = candidate;
   const now = Date.now();
   return (
     isValidRationaleRequiredControl(control, { now, currentEligibilityContext }) &&
     canonicalJsonEqual(control.action, action) &&
-    IDENTITY.every((field) => canonicalJsonEqual(action[field] ?? null, candidate[field] ?? null)) &&
-    canonicalJsonEqual(action.canonicalTargets, canonicalTargets.length > 0 ? canonicalTargets : [NO_TARGET]) &&
+    isActionOf(action, candidate) &&
     canonicalJsonEqual(control.anchor, requestAnchor) &&
     canonicalJsonEqual(control.sealedAction, { toolUseId, toolName, originalInput, finalInput }) &&
     canonicalJsonEqual(control.triggeringBatchDisposition, triggeringBatchDisposition) &&

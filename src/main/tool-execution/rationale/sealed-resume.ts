@@ -1,20 +1,22 @@
 import type { PermissionDecision } from '../../permissions/contracts.ts';
-import type { CandidateIdentity, RationaleRuntime } from './rationale-candidate.ts';
+import { takeApproval } from '../decision/ask-person.ts';
+import type { SealedRationaleResumeRequest } from './contracts/records.ts';
+import type { CandidateIdentity, SealedResumes } from './rationale-candidate.ts';
 import { CallRefusal, type ToolCall } from '../tool-call.ts';
 
 // A call that was held back, justified and allowed runs as the sealed record says. Whether it may still start is settled
 // at the last moment, once; how it ended is written down in any case.
 
 export interface ResumeContext {
-  readonly request: unknown;
-  readonly runtime: RationaleRuntime;
+  readonly request: SealedRationaleResumeRequest;
+  readonly resumes: SealedResumes;
   /** Set when the start is committed: from then on the call counts as made. */
   started?: unknown;
   isFinished: boolean;
 }
 
 export const eligibilityContextOf = (call: ToolCall) => ({
-  headless: call.permissionContext.headless === true,
+  headless: !call.canAskPerson,
   forceModal: call.decision?.forceModal === true,
   approvalReasonPrefix: call.request.options.approvalReasonPrefix ?? null,
 });
@@ -43,25 +45,22 @@ export function candidateIdentityOf(call: ToolCall): CandidateIdentity {
 export async function passResumeGates(call: ToolCall): Promise<void> {
   const { resume } = call.request;
   if (!resume) return;
-  const { sealedResumes } = call.services;
-  const outcome = await sealedResumes?.start(
-    resume.request,
-    {
-      ...candidateIdentityOf(call),
-      eligibilityContext: eligibilityContextOf(call),
-      finalInput: call.input,
-      permission: call.issued as PermissionDecision,
-    },
-    resume.runtime,
-  );
-  if (!outcome?.ok) throw new CallRefusal(outcome?.message ?? 'rationale resume is unavailable');
+  const outcome = await resume.resumes.start(resume.request, {
+    ...candidateIdentityOf(call),
+    eligibilityContext: eligibilityContextOf(call),
+    finalInput: call.input,
+    permission: call.issued as PermissionDecision,
+  });
+  if (!outcome.ok) throw new CallRefusal(outcome.message);
   resume.started = outcome.started;
   call.resumePassed = true;
+  const { permissionManager } = call.services;
+  if (outcome.answer && permissionManager) takeApproval(call, outcome.answer, permissionManager);
 }
 
-export async function finishResume({ services, request }: ToolCall, succeeded: boolean): Promise<void> {
+export async function finishResume({ request }: ToolCall, succeeded: boolean): Promise<void> {
   const { resume } = request;
   if (resume?.started === undefined || resume.isFinished) return;
   resume.isFinished = true;
-  await services.sealedResumes?.finish(resume.started, succeeded);
+  await resume.resumes.finish(resume.started, succeeded);
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isUserKeyboardOrigin } from '../../../../shared/chat-origin.ts';
 import { displaySafeLabel } from '../../../../shared/display-safe-text.ts';
+import { TOOL_TIMEOUT_POLICY } from '../../../../shared/tool-timeout-policy.ts';
 import { digestOf, frozenCopy } from './canonical-record.ts';
 import {
   hasShape,
@@ -17,6 +18,10 @@ import { RATIONALE_CONTRACT_VERSION, type RequestAnchor } from './records.ts';
 
 const ANCHOR_TTL_MS = 600_000;
 const MAX_INTENT = 500;
+
+/** The model's round, the second look, the user's answer, and something for the steps between them. */
+const { rationaleGenerationMs, rationaleScopeReviewMs, approvalGateUserWaitMs } = TOOL_TIMEOUT_POLICY;
+const JUSTIFICATION_MS = rationaleGenerationMs + rationaleScopeReviewMs + approvalGateUserWaitMs + 60_000;
 
 export interface AnchorInput {
   readonly inputOrigin: string;
@@ -49,6 +54,10 @@ export function createRequestAnchor(input: AnchorInput): RequestAnchor | null {
     rationaleRoundBudget: 1,
   });
 }
+
+/** Begun later, a justification could end with an answer of the user that comes too late to count. */
+export const leavesTimeToJustify = ({ expiresAt }: Pick<RequestAnchor, 'expiresAt'>, now = Date.now()): boolean =>
+  expiresAt - now >= JUSTIFICATION_MS;
 
 const isCommand = (intent: string) => intent.startsWith('/');
 
