@@ -2,6 +2,7 @@ import { agentEventsSurface } from './agent-events-surface.ts';
 import { appearanceApiSurface } from './appearance-surface.ts';
 import { applicationSurface } from './application-surface.ts';
 import { buildBrowserTabsApiSurface } from './browser-api-surface.ts';
+import { buildBrowserWorkspaceApiSurface } from './browser-workspace-api-surface.ts';
 import type { Channels } from './channels.ts';
 import { contentSurface } from './content-surface.ts';
 import { diagnosticsSurface } from './diagnostics-surface.ts';
@@ -30,6 +31,7 @@ export const buildInternalApiSurface = (channels: Channels) => ({
   ...appearanceApiSurface(channels),
   ...applicationSurface(channels),
   browserTabs: buildBrowserTabsApiSurface(channels),
+  browserWorkspace: buildBrowserWorkspaceApiSurface(channels),
   ...contentSurface(channels),
   ...diagnosticsSurface(channels),
   documentEngine: buildDocumentEngineApiSurface(channels),

@@ -5,6 +5,8 @@ import { createDesktopShell, type EngineEnd, type ShellOptions } from '../deskto
 import type { AppWindow } from '../desktop/types.ts';
 import { isE2eTestRuntime } from '../shared/development-env-policy.ts';
 import { MAIN_WINDOW_HEIGHT, MAIN_WINDOW_WIDTH } from '../shared/shell-geometry.ts';
+import { isBrowserGuest } from './browser/guests/browser-addresses.ts';
+import { browserUserAgent } from './browser/guests/browser-user-agent.ts';
 import type { ApplicationServices } from './composition/application-services.ts';
 import { bootstrapApplication } from './composition/bootstrap.ts';
 import { configureHostResources } from './composition/host-resources.ts';
@@ -61,6 +63,7 @@ function prepareShell(): ShellOptions {
     // The first window then opens in its size, instead of taking it on afterwards.
     browserArguments: [...browserArguments, `--window-size=${MAIN_WINDOW_WIDTH},${MAIN_WINDOW_HEIGHT}`],
     theme: currentAppearance().mode,
+    guestUserAgent: browserUserAgent,
   };
 }
 
@@ -203,7 +206,7 @@ const startup = createDesktopStartup(isPackaged);
 const windowNeeds: MainWindowNeeds = {
   shell,
   crashReload: new CrashReload(),
-  admitGuest: () => false, // nobody can vouch for one yet
+  admitGuest: (_window, guest) => isBrowserGuest(guest),
 };
 shutDownBeforeQuit(shell, () => endHost({ reason: 'before-quit', exitOnTimeout: true }));
 quitOnSignals(() => shell.quit());

@@ -44,6 +44,8 @@ export interface ShellHostServices {
   };
   /** Places told by a guest are counted from here. Nothing once its window has gone. */
   browserGuestContentOrigin(guest: PageContents): Promise<{ x: number; y: number; windowId: number } | undefined>;
+  /** To the clipboard. */
+  copyImage(png: Uint8Array): Promise<void>;
   readonly powerMonitor: PowerMonitor;
   readonly pickFolders: PickPluginFolders;
   pickBrowserUploadFiles(request: {
@@ -113,6 +115,7 @@ function shellServices(shell: DesktopShell): ShellHostServices {
       }
       return undefined;
     },
+    copyImage: (png) => shell.copyImage(png),
     powerMonitor: shell.power,
     pickFolders: createPluginFolderPicker(anyWindow),
     async pickBrowserUploadFiles({ windowId, signal }) {

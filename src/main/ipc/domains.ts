@@ -3,6 +3,7 @@ import { registerAuditIpc } from './audit/register-audit-ipc.ts';
 import { registerDiagnosticsIpc } from './diagnostics/register-diagnostics-ipc.ts';
 import { registerUsageIpc } from './usage/register-usage-ipc.ts';
 import { registerBrowserIpc, registerSurfaceIpc } from './browser/register-browser-ipc.ts';
+import { registerBrowserWorkspaceIpc } from './browser-workspace/register-browser-workspace-ipc.ts';
 import { registerChatIpc } from './chat/register-chat-ipc.ts';
 import { registerAttachIpc } from './attach/register-attach-ipc.ts';
 import { registerDevIpc } from './dev/register-dev-ipc.ts';
@@ -87,7 +88,7 @@ export const domains: Readonly<Record<DomainName, DomainRegistration | undefined
   attach: registerAttachIpc,
   terminal: registerTerminalIpc,
   browser: registerBrowserIpc,
-  browserWorkspace: notBuiltYet,
+  browserWorkspace: registerBrowserWorkspaceIpc,
   surface: registerSurfaceIpc,
   remoteA2a: notBuiltYet,
   tailnetSharing: notBuiltYet,

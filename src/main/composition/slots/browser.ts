@@ -1,10 +1,15 @@
 import type { BrowserNativeSurfaces, BrowserTabAuthority } from '../../browser/contracts.ts';
+import { startNativeSurfaces } from '../../browser/native-surfaces/start-native-surfaces.ts';
 import { startTabAuthority } from '../../browser/tabs/start-tab-authority.ts';
+import {
+  type BrowserWorkspaceServices,
+  startBrowserWorkspace,
+} from '../../browser/workspace/start-browser-workspace.ts';
 import type { CompositionModule } from '../module.ts';
 
 declare module '../service-map.ts' {
-  interface ServiceMap {
-    /** Absent on hosts without windows. */
+  /** Absent on hosts without windows. */
+  interface ServiceMap extends Partial<BrowserWorkspaceServices> {
     browserTabAuthority?: BrowserTabAuthority;
     browserNativeSurfaces?: BrowserNativeSurfaces;
   }
@@ -12,6 +17,17 @@ declare module '../service-map.ts' {
 
 export const browser: CompositionModule = {
   name: 'browser',
-  boot: (context) => (context.mode === 'desktop' ? { browserTabAuthority: startTabAuthority(context) } : undefined),
+  boot(context) {
+    const { desktop } = context.host;
+    if (context.mode !== 'desktop' || !desktop) return undefined;
+    const tabs = startTabAuthority(context);
+    const workspace = startBrowserWorkspace({ tabs, desktop });
+    const { browserGuests } = workspace;
+    const browserNativeSurfaces = startNativeSurfaces({
+      tabs,
+      attach: (page, window) => browserGuests.wireBrowserGuest(page, window, true),
+    });
+    return { browserTabAuthority: tabs, ...workspace, browserNativeSurfaces };
+  },
   shutdown: { 'browser-tab-bindings': ({ services }) => services?.browserTabAuthority?.flushBindingWrites() },
 };
