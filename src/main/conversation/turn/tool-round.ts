@@ -164,8 +164,8 @@ class ToolRound {
   #inRound = (meta: ToolCallMeta): ToolCallMeta => ({ ...meta, ...this.#placeOf(meta) });
 
   #started(name: string, input: unknown, given: ToolCallMeta): void {
-    if (this.#isClosed) return;
     const meta = this.#inRound(given);
+    if (this.#isClosed || this.#running.has(meta.toolUseId)) return; // it goes on, after its reasons were heard
     this.#running.set(meta.toolUseId, { name, meta, startedAt: performance.now() });
     this.#turn.spans.start(meta.toolUseId, name);
     this.#turn.callbacks.onToolStart?.(name, input, meta);
