@@ -97,6 +97,11 @@ export class Contents implements PageContents {
     return this.#commanded > 0;
   }
 
+  /** A guest that waits for its first page. */
+  get isEmpty(): boolean {
+    return isFirstGuestAddress(this.#frames.get(this.#mainFrame ?? '')?.url);
+  }
+
   /** Another one for each document that it shows. */
   get documentId(): string | undefined {
     return this.#committed;

@@ -286,7 +286,7 @@ export class Guests {
   // The element in the page follows its guest.
   #follow(id: number, contents: Contents): void {
     const state = (): Partial<GuestState> => ({
-      url: contents.url(),
+      url: contents.isEmpty ? '' : contents.url(),
       title: contents.title(),
       loading: contents.loading(),
       canGoBack: contents.canGoBack(),

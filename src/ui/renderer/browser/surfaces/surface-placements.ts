@@ -169,8 +169,8 @@ export class SurfacePlacements {
   }
 }
 
-/** The level of the layer among all that floats in the window. */
-export const PAGES_LEVEL = 40;
+/** Over the panes, their cards and panels, in which pages are shown; under the sidebar that lies over them, and menus. */
+export const PAGES_LEVEL = 25;
 
 // What is drawn over the pages anyway keeps its round corners and its shadow. The rest is seen through a hole in the page.
 function liesBelowPages(floating: Element): boolean {

@@ -88,7 +88,7 @@ function followPage(guest: GuestWebView, tabId: string, registry: BrowserTabRegi
   listen('attached', () =>
     registry.describePage(tabId, { url: undefined, title: undefined, faviconDataUrl: undefined }),
   );
-  listen('navigated', () => registry.describePage(tabId, { url: guest.state.url }));
+  listen('navigated', () => registry.describePage(tabId, { url: guest.state.url || undefined }));
   listen('title-changed', () => registry.describePage(tabId, { title: guest.state.title }));
   return () => life.abort();
 }
