@@ -139,13 +139,13 @@ export class BrowserObservation implements BrowserObservationSink, Disposable {
     });
   }
 
-  /** Nothing when the target is none of the browser's. */
-  acknowledge(contentsId: number, request: unknown): ObservationAnswer | undefined {
+  acknowledge(contentsId: number, request: unknown): ObservationAnswer {
     const ack = parseObservationAck(request);
     if (!ack) return { ok: false, error: 'bad-request' };
     const view = this.#views.get(ack.sessionId);
-    if (view?.id !== ack.targetId) return undefined;
-    if (!this.#isCurrent(view) || view.window.contents.id !== contentsId) return { ok: false, error: 'unauthorized' };
+    if (view?.id !== ack.targetId || view.window.contents.id !== contentsId || !this.#isCurrent(view)) {
+      return { ok: false, error: 'unauthorized' };
+    }
     if (ack.action === 'release') this.#release(view, false);
     else this.#needs.daemon.acknowledge(view.id, ack.seq);
     return { ok: true };

@@ -31,11 +31,14 @@ export class TabStream {
   readonly #lifetime = new DisposableStack();
   #session: DebugSession | undefined;
   #frame = 0;
+  #isShown = true;
   #shownAt = 0;
-  /** The browser waits for a word about this picture before it draws another. */
-  #unanswered: Cast | undefined;
+  #next: { cast: Cast; isBlank: boolean } | undefined;
+  /** The browser draws only a few pictures ahead of our answers. */
+  #unanswered: Cast[] = [];
   #timer: NodeJS.Timeout | undefined;
-  #committedAt = -Infinity;
+  /** When the page began another document of which nothing was shown yet. */
+  #newDocumentAt: number | undefined = Date.now();
 
   constructor(guest: BrowserGuest, listener: StreamListener) {
     this.#guest = guest;
@@ -43,7 +46,7 @@ export class TabStream {
     this.#lifetime.defer(() => clearTimeout(this.#timer));
     this.#lifetime.defer(
       guest.on('did-navigate', () => {
-        this.#committedAt = Date.now();
+        this.#newDocumentAt = Date.now();
         listener.updating();
       }),
     );
@@ -51,8 +54,9 @@ export class TabStream {
   }
 
   rendered(frame: number): void {
-    if (frame !== this.#frame || !this.#unanswered) return;
-    this.#later(this.#shownAt + limits.previewMinFrameIntervalMs - Date.now(), () => this.#answer());
+    if (frame !== this.#frame) return;
+    this.#isShown = true;
+    this.#proceed();
   }
 
   async stop(): Promise<void> {
@@ -77,36 +81,42 @@ export class TabStream {
   }
 
   #take(cast: Cast): void {
-    this.#unanswered = cast;
-    if (cast.data.length > limits.previewMaxFrameChars) return this.#answer();
-    // A new document begins white. The user rather sees the old one a little longer.
-    const patience = this.#committedAt + limits.previewCommitBlankMs - Date.now();
-    if (patience <= 0 || !isBlankPicture(cast.data)) return this.#show(cast);
-    this.#answer();
-    this.#later(patience, () => this.#show(cast));
+    const isBlank = isBlankPicture(cast.data);
+    // A page that is put to rest turns white, and so does one that has just begun.
+    const isWorthless = isBlank && this.#newDocumentAt === undefined;
+    if (isBlank || cast.data.length > limits.previewMaxFrameChars) this.#answer(cast);
+    else this.#unanswered.push(cast);
+    if (isWorthless || cast.data.length > limits.previewMaxFrameChars) return;
+    this.#next = { cast, isBlank };
+    this.#proceed();
   }
 
-  #show(cast: Cast): void {
+  /** Shows the newest picture as soon as that is due. */
+  #proceed(): void {
     clearTimeout(this.#timer);
-    const { deviceWidth, deviceHeight } = cast.metadata;
-    const scale = Math.min(1, limits.previewMaxWidth / deviceWidth, limits.previewMaxHeight / deviceHeight);
-    this.#frame += 1;
-    this.#shownAt = Date.now();
-    const size = { width: Math.round(deviceWidth * scale), height: Math.round(deviceHeight * scale) };
-    this.#listener.picture({ frame: this.#frame, data: cast.data, ...size });
-  }
-
-  #answer(): void {
-    const cast = this.#unanswered;
-    this.#unanswered = undefined;
-    if (cast) {
-      void this.#session?.send('Page.screencastFrameAck', { sessionId: cast.sessionId }).catch(() => undefined); // closed
+    if (!this.#isShown) return;
+    const patientUntil = this.#next?.isBlank ? (this.#newDocumentAt ?? 0) + limits.previewCommitBlankMs : 0;
+    const wait = Math.max(this.#shownAt + limits.previewMinFrameIntervalMs, patientUntil) - Date.now();
+    if (wait > 0) {
+      this.#timer = setTimeout(() => this.#proceed(), wait).unref();
+      return;
     }
+    for (const cast of this.#unanswered.splice(0)) this.#answer(cast);
+    if (!this.#next) return;
+    const { data, metadata } = this.#next.cast;
+    const { deviceWidth, deviceHeight } = metadata;
+    const scale = Math.min(1, limits.previewMaxWidth / deviceWidth, limits.previewMaxHeight / deviceHeight);
+    this.#next = undefined;
+    this.#newDocumentAt = undefined;
+    this.#isShown = false;
+    this.#shownAt = Date.now();
+    this.#frame += 1;
+    const size = { width: Math.round(deviceWidth * scale), height: Math.round(deviceHeight * scale) };
+    this.#listener.picture({ frame: this.#frame, data, ...size });
   }
 
-  #later(delayMs: number, run: () => void): void {
-    clearTimeout(this.#timer);
-    this.#timer = setTimeout(run, Math.max(0, delayMs)).unref();
+  #answer({ sessionId }: Cast): void {
+    void this.#session?.send('Page.screencastFrameAck', { sessionId }).catch(() => undefined); // closed
   }
 
   #fail(error: unknown): void {

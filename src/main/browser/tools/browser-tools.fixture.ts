@@ -9,7 +9,7 @@ const guestAt = (id: number, url: string): BrowserGuest =>
   ({
     id,
     destroyed: false,
-    ...{ url: () => url, title: () => `Title of ${url}` },
+    ...{ url: () => url, title: () => `Title of ${url}`, loading: () => false },
     on: () => () => undefined,
   }) as Partial<BrowserGuest> as BrowserGuest;
 

@@ -1,8 +1,9 @@
 import type { ToolExecutionContext, ToolExecutionResult } from '../../tool-execution/contracts.ts';
 import type { BrowserActions, ObserveElement } from '../actions/types.ts';
-import type { BrowserActionContext } from '../contracts.ts';
+import type { BrowserActionContext, BrowserTabRecord } from '../contracts.ts';
 import { type BrowserActionName, observeAgentBrowserCommand } from '../observation/observe-command.ts';
-import { type BrowserToolNeeds, type Caller, callerOfTool, fenced, withPreview } from './browser-call.ts';
+import { browserControlLifecycle } from '../tabs/control-lifecycle.ts';
+import { type BrowserToolNeeds, callerOfTool, fenced, unknownTab, withPreview } from './browser-call.ts';
 import { openAgentTab } from './open-tab.ts';
 import { siteAccessOf } from './site-access.ts';
 import { approvedTab } from './tab-scope.ts';
@@ -35,39 +36,36 @@ export async function workOnPage<Input>(
   const caller = callerOfTool(needs, context);
   const { tab, approval } = approvedTab(needs, caller, context);
   const actions = await needs.loadActions();
+  const { guest } = tab;
+  if (!guest) throw unknownTab(tab.handle);
   const lease = tabs.acquireControl(tab, caller.actor);
-  try {
-    const { signal, guest } = { signal: tab.actions.signal, guest: tab.guest };
-    const openedTabs: string[] = [];
-    const page: BrowserActionContext = {
-      ...{ tab, signal, callerSignal, leaseId: lease.id, approval },
-      ...(tab.opener === 'agent' &&
-        siteAccessOf({
-          ...{ tab, lease, context, signal: callerSignal },
-          openTab: async (url, assertAuthority) =>
-            void openedTabs.push(await openFromPage(needs, caller, url, context, assertAuthority)),
-        })),
-    };
-    const work = (observe: ObserveElement = () => undefined) =>
-      run({ actions, context: page, observe, signal: callerSignal }, input);
-    const answer = await observeAgentBrowserCommand({ tab, action, signal }, work);
-    if (guest) await tabs.awaitBrowserPopups(guest.id, lease.id);
-    if (answer && onlyLooks) return answer;
-    const state = { tabId: tab.handle, url: tab.guest?.url() ?? '', title: tab.guest?.title() ?? '' };
-    const result = answer ?? fenced({ ...state, ...(openedTabs.length > 0 && { openedTabs }) });
-    return await withPreview(needs, tab, callerSignal, result);
-  } finally {
-    tabs.releaseControl(tab.handle, lease.id);
-  }
+  using lifetime = new DisposableStack();
+  lifetime.defer(() => tabs.releaseControl(tab.handle, lease.id));
+  const control = { tab, signal: tab.actions.signal, callerSignal, leaseId: lease.id, approval };
+  const lifecycle = browserControlLifecycle(control, guest, (listener) => guest.on('destroyed', listener));
+  lifetime.defer(() => lifecycle.cancel());
+  const { signal } = lifecycle;
+
+  const openedTabs: string[] = [];
+  const openTab = async (url: string, assertAuthority: () => void) => {
+    const opened = await openAgentTab(needs, caller, url, { context, signal, assertAuthority });
+    openedTabs.push(opened.tab.handle);
+  };
+  const page: BrowserActionContext = {
+    ...control,
+    ...(tab.opener === 'agent' && siteAccessOf({ tab, lease, context, signal, openTab })),
+  };
+  const answer = await observeAgentBrowserCommand({ tab, action, signal }, (observe = () => undefined) =>
+    run({ actions, context: page, observe, signal }, input),
+  );
+  await tabs.awaitBrowserPopups(guest.id, lease.id);
+  if (answer && onlyLooks) return answer;
+  const result = answer ?? fenced({ ...stateOf(tab), ...(openedTabs.length > 0 && { openedTabs }) });
+  return await withPreview(needs, tab, signal, result); // before the tab is let go
 }
 
-async function openFromPage(
-  needs: BrowserToolNeeds,
-  caller: Caller,
-  url: string,
-  context: ToolExecutionContext,
-  assertAuthority: () => void,
-): Promise<string> {
-  const { tab } = await openAgentTab(needs, caller, url, { context, signal: context.abortSignal, assertAuthority });
-  return tab.handle;
+/** The title comes with the page, after its address. */
+function stateOf({ handle, guest }: BrowserTabRecord): object {
+  const url = guest?.url() ?? '';
+  return { tabId: handle, url, ...(guest?.loading() ? { loading: true } : { title: guest?.title() ?? '' }) };
 }
