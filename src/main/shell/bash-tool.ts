@@ -5,6 +5,8 @@ import { resolveShellTimeoutMs } from '../../shared/tool-timeout-policy.ts';
 import { executionRouter } from '../sandbox/routing/execution-grants.ts';
 import { sandboxState } from '../sandbox/sandbox-state.ts';
 import { DEFAULT_TIMEOUT_SECONDS, parseShellToolInput, type ShellToolInput } from '../sandbox/shell-tool-input.ts';
+import { listShellLeafCommands } from '../shell-analysis/leaf-commands.ts';
+import { isReadOnlyLeafCommand } from '../shell-analysis/read-only/read-only-commands.ts';
 import type { ToolExecutionContext, ToolExecutionResult } from '../tool-execution/contracts.ts';
 import { toolErrorResult, toolSessionId, ZodTool } from '../tool-execution/registry/tool-record.ts';
 import { backgroundShellManager } from './background-shells.ts';
@@ -73,7 +75,7 @@ export class BashTool extends ZodTool<typeof BashToolInputSchema> {
     const launchOptions: LaunchOptions = {
       label: runInBackground ? 'tool:bash:background' : 'tool:bash',
       withCwdProbe: !runInBackground,
-      writeRoots: [workspace, ...extraAllowedDirectories],
+      writeRoots: onlyReads(command) ? [] : [workspace, ...extraAllowedDirectories],
       owner: {
         kind: 'shell',
         toolName: this.name,
@@ -107,6 +109,13 @@ export class BashTool extends ZodTool<typeof BashToolInputSchema> {
     });
     return finish(result, { preparation, launched, workspace, sessionId, extraAllowedDirectories });
   }
+}
+
+/** A command that gets no place to write in leaves none to be searched afterwards: most commands only look around. */
+function onlyReads(command: string): boolean {
+  const { leaves, parseError } = listShellLeafCommands(command);
+  const asksForRights = leaves.some(({ argv }) => argv.includes('-w') || argv.includes('-writable'));
+  return !parseError && !asksForRights && leaves.every((leaf) => isReadOnlyLeafCommand(leaf));
 }
 
 /** The call runs on the route and in the way that was decided for it, or not at all. */

@@ -9,6 +9,7 @@ import { EgressProxy } from '../sandbox/egress/egress-proxy.ts';
 import { sandboxHomesRoot } from '../sandbox/process-home.ts';
 import { sandboxRuntime } from '../sandbox/runtime/runtime-adapter.ts';
 import { sandboxState } from '../sandbox/sandbox-state.ts';
+import { backgroundShellManager } from './background-shells.ts';
 import { noteEgressRefusal } from './network-refusals.ts';
 import { shellIn } from './shell.fixture.ts';
 
@@ -62,6 +63,18 @@ test('what the sandbox stopped says so, to the model and to whoever may ask the 
   const network = await bash('curl -fsS https://a.test/', { sessionId: 'w' });
   assert.match(network.output, /\[sandbox: no connection to a\.test:443: denied by the user\]/);
   assert.equal(network.blockedFolder, undefined);
+});
+
+test('a repository that would run programs is moved away, and the output says where to', { skip }, async () => {
+  const command = 'git init -q evil && git -C evil config core.fsmonitor ./x && echo done';
+  const found = /^done[^]*\/evil\/\.git" -> "/;
+  const { output, isError } = await bash(command, { sessionId: 'r' });
+  assert.match(output, found);
+  assert.ok(!isError && !existsSync(at('project/evil/.git')));
+  const started = await bash({ command, run_in_background: true }, { sessionId: 'r' });
+  const { shellId } = JSON.parse(started.output);
+  await backgroundShellManager.waitForOutput('r', shellId, 60_000, undefined, 'completion');
+  assert.match(backgroundShellManager.read('r', shellId)!.output, found);
 });
 
 test('a confined command ends at its deadline, and nothing of it stays', { skip }, async () => {

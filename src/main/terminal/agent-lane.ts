@@ -77,6 +77,7 @@ export async function spawnAgentTerminalPty(spawn: LaneSpawn, sessionId: string)
       ...{ pty, ownerWindowId, shellName: shellNameOf(shell), cols: SIZE.cols, egressAbort, egressToken: egress.token },
       blocks: new TerminalBlockTracker({ nonce, marksPromptEnd: true }),
       hostNotices: wrapped.notices,
+      checkRepositories: wrapped.check,
       cleanupIntegration: () => release.disposeAsync(),
       ...(hasProtectedPlaces && { gitPolicyChanged: createGitPolicyChangedCheck(wrapped.filesystemPolicy) }),
     },

@@ -43,6 +43,13 @@ test('a conversation has one terminal, which keeps its state and cannot leave th
   );
 });
 
+test('a repository that would run programs leaves the project when its command has ended', { skip }, async () => {
+  const command = 'git init -q evil && git -C evil config core.fsmonitor ./x';
+  const { sandboxNotice, isError } = await run({ command }, await approve({ command }));
+  assert.match(sandboxNotice, /sub\/evil\/\.git" -> /);
+  assert.deepEqual([isError, existsSync(join(project, 'sub/evil/.git'))], [false, false]);
+});
+
 test('a command that goes on is read later, and nothing is typed meanwhile', { skip }, async () => {
   const record = await recordOf();
   const long = { command: 'read -r LINE; echo "got $LINE"', waitSeconds: 0 };

@@ -46,6 +46,8 @@ export interface TerminalRecordParts {
   readonly egressToken?: string;
   /** Whether what protects the repositories of the terminal is no longer what it was at its start. */
   readonly gitPolicyChanged?: () => boolean;
+  /** Moves away what its commands made and the user's git would obey, and tells of it. */
+  readonly checkRepositories?: () => Promise<string | undefined>;
 }
 
 /** The turn of the conversation that an agent's command was approved in. */

@@ -47,12 +47,11 @@ function answerSurveys(): void {
   const trees = new Map<string, Map<string, Folder>>();
   const me = process.getuid?.();
 
-  const list = (path: string, inode: number, changed: number, skipped: readonly string[]): Folder => {
+  const list = (path: string, inode: number, changed: number, isSkipped: boolean): Folder => {
     const listed = Date.now();
     const entries = readdirSync(path, { withFileTypes: true });
     const names = new Set<string>();
     const folders: string[] = [];
-    const isSkipped = skipped.includes(path.slice(path.lastIndexOf('/') + 1));
     for (const entry of entries) {
       const { name } = entry;
       if (name === '.git' || name === 'HEAD' || name === 'objects' || name === 'refs' || name === 'commondir') {
@@ -82,7 +81,8 @@ function answerSurveys(): void {
         const { ino, ctimeMs } = status;
         let folder = before?.get(path);
         if (folder?.inode !== ino || folder.changed !== ctimeMs || ctimeMs > folder.listed - tickMs) {
-          folder = list(path, ino, ctimeMs, skipped);
+          const isSkipped = path !== root && skipped.includes(path.slice(path.lastIndexOf('/') + 1));
+          folder = list(path, ino, ctimeMs, isSkipped);
         }
         tree.set(path, folder);
         left -= folder.entries;

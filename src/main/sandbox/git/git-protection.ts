@@ -25,7 +25,9 @@ export interface GitControlPlan {
   readonly narrowedWriteRoots: readonly NarrowedWriteRoot[];
   /** What was moved away before the command began. */
   readonly notice: string | undefined;
-  /** After the command: moves away what git must not obey, and tells of it. */
+  /** Moves away what the command made and git must not obey, and tells of it. */
+  readonly check: () => Promise<string | undefined>;
+  /** The last check, when the command has ended. */
   finish(): Promise<string | undefined>;
 }
 
@@ -76,6 +78,15 @@ export class GitProtection {
     };
     this.#running.add(watch);
     const release = holdSandboxGitWrites(roots);
+    const check = () => this.#check(watch, places, closed, invocationKey);
+    const end = async () => {
+      try {
+        return await check();
+      } finally {
+        this.#running.delete(watch);
+        release();
+      }
+    };
     let ending: Promise<string | undefined> | undefined;
     return {
       denyWrite: withoutCovered([...known.map((each) => each.path), ...obeyed, ...closed]).filter((path) =>
@@ -87,7 +98,8 @@ export class GitProtection {
         ),
       ),
       notice: slot.notice(),
-      finish: () => (ending ??= this.#finish(watch, places, closed, invocationKey).finally(release)),
+      check,
+      finish: () => (ending ??= end()),
     };
   }
 
@@ -130,7 +142,7 @@ export class GitProtection {
     return true;
   }
 
-  async #finish(
+  async #check(
     watch: Watch,
     places: readonly NamedPlace[],
     wereClosed: readonly string[],
@@ -162,8 +174,6 @@ export class GitProtection {
     } catch (error) {
       log.warn({ err: error }, 'what a confined command made could not be checked');
       unseen.push(...watch.roots);
-    } finally {
-      this.#running.delete(watch);
     }
     if (unseen.length > 0) {
       troubles.push(t('sandboxPolicy.notChecked', { folders: unseen.map((each) => JSON.stringify(each)).join(', ') }));

@@ -43,6 +43,8 @@ export interface WrappedSandboxCommand {
   readonly env: Readonly<Record<string, string>>;
   readonly filesystemPolicy: FilesystemPolicy;
   readonly notices: readonly string[];
+  /** Of one that goes on for long: answers what it made in its folders that had to be moved away. */
+  readonly check: () => Promise<string | undefined>;
   /** When the command has ended or was never started. Answers what was found then, for whoever reads its output. */
   finish(): Promise<string | undefined>;
   /** The invocation has ended since: the command lost its way to the network. */
@@ -162,70 +164,52 @@ export class SandboxRuntimeAdapter {
     if (!active) throw new Error(`${label}: ASRT sandbox is not active (initialize at boot first)`);
     const { commandId, filesystem: request = {}, abortSignal, socketHolder } = options;
     const wasLive = isEgressInvocationLive(commandId);
+    await using undo = new AsyncDisposableStack();
     const asked = buildPerCommandSandboxCustomConfig(request, { settings: active.settings, places: this.#places });
-    const release = this.#places.hold(asked.absentFolders);
+    undo.defer(this.#places.hold(asked.absentFolders));
     const planning = this.#git.planGitControlProtection(asked.projectRoots, commandId);
-    planning.catch(() => undefined); // it is awaited below, unless something else fails before
-    const end = async () => {
-      release();
-      return (await planning).finish();
-    };
-    try {
-      // On Linux our own mounts come after the runtime's: neither needs to wait for the other.
-      const isLinux = process.platform === 'linux';
-      const { filesystem: known } = isLinux ? asked : withGitProtection(asked, await planning);
-      const wrapped = await this.#turns.run(TURNS, async () => {
-        if (this.#active !== active) throw new Error(`${label}: the sandbox ended meanwhile`);
-        const { runtime } = active;
-        // The runtime reads this switch from the configuration that all share. So each command has its turn with it.
-        runtime.updateConfig(withSockets(active.config, socketHolder && this.#socketFolders.get(socketHolder)));
-        const inner = `exec ${resolveShell('bash').cmd} -c "$${SCRIPT}"`;
-        return runtime.wrapWithSandboxArgv(
-          inner,
-          undefined,
-          { filesystem: known as RuntimeConfig['filesystem'] },
-          abortSignal,
-          undefined,
-          { commandId },
-        );
-      });
-      const cleanUp = () => {
-        if (this.#active === active) active.runtime.cleanupAfterCommand();
-      };
-      try {
-        const plan = await planning;
-        const { filesystem, notices } = withGitProtection(asked, plan);
-        const { argv, env } = isLinux
-          ? checkLinuxWrappedCommand(wrapped.argv, {
-              policy: filesystem,
-              absentFolders: asked.absentFolders,
-              readOnlyPaths: plan.denyWrite,
-              sockets: [active.runtime.getLinuxHttpSocketPath(), active.runtime.getLinuxSocksSocketPath()].filter(
-                (path) => path !== undefined,
-              ),
-            })
-          : { argv: checkMacWrappedCommand(wrapped.argv), env: {} };
-        let ending: Promise<string | undefined> | undefined;
-        const finish = () => {
-          if (!ending) cleanUp();
-          return (ending ??= end());
-        };
-        return Object.freeze({
-          argv,
-          env: { ...proxyEnvironment(env, commandId), [SCRIPT]: `unset ${SCRIPT}; ${script}` },
-          filesystemPolicy: filesystem,
-          notices,
-          finish,
-          isRevoked: () => wasLive && !isEgressInvocationLive(commandId),
-        });
-      } catch (error) {
-        cleanUp();
-        throw error;
-      }
-    } catch (error) {
-      await end().catch(() => undefined); // the failure that led here says more
-      throw error;
-    }
+    const planned = planning.catch(() => undefined); // a failure is told where the plan is needed
+    let found: string | undefined;
+    undo.defer(async () => {
+      found = await (await planned)?.finish();
+    });
+    // On Linux our own mounts come after the runtime's: neither needs to wait for the other.
+    const isLinux = process.platform === 'linux';
+    const { filesystem: known } = isLinux ? asked : withGitProtection(asked, await planning);
+    const wrapped = await this.#turns.run(TURNS, () => {
+      if (this.#active !== active) throw new Error(`${label}: the sandbox ended meanwhile`);
+      // The runtime reads this switch from the configuration that all share. So each command has its turn with it.
+      active.runtime.updateConfig(withSockets(active.config, socketHolder && this.#socketFolders.get(socketHolder)));
+      const inner = `exec ${resolveShell('bash').cmd} -c "$${SCRIPT}"`;
+      const custom = { filesystem: known as RuntimeConfig['filesystem'] };
+      return active.runtime.wrapWithSandboxArgv(inner, undefined, custom, abortSignal, undefined, { commandId });
+    });
+    undo.defer(() => {
+      if (this.#active === active) active.runtime.cleanupAfterCommand();
+    });
+    const plan = await planning;
+    const { filesystem, notices } = withGitProtection(asked, plan);
+    const { argv, env } = isLinux
+      ? checkLinuxWrappedCommand(wrapped.argv, {
+          policy: filesystem,
+          absentFolders: asked.absentFolders,
+          readOnlyPaths: plan.denyWrite,
+          sockets: [active.runtime.getLinuxHttpSocketPath(), active.runtime.getLinuxSocksSocketPath()].filter(
+            (path) => path !== undefined,
+          ),
+        })
+      : { argv: checkMacWrappedCommand(wrapped.argv), env: {} };
+    const afterwards = undo.move();
+    let ending: Promise<string | undefined> | undefined;
+    return Object.freeze({
+      argv,
+      env: { ...proxyEnvironment(env, commandId), [SCRIPT]: `unset ${SCRIPT}; ${script}` },
+      filesystemPolicy: filesystem,
+      notices,
+      check: plan.check,
+      finish: () => (ending ??= afterwards.disposeAsync().then(() => found)),
+      isRevoked: () => wasLive && !isEgressInvocationLive(commandId),
+    });
   }
 }
 

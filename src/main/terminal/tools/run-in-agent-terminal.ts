@@ -66,7 +66,8 @@ export async function runInAgentTerminal(
   const finished = (await settled(subscribe, isOver, waitMs, signal)) && blocks.get(blockId) !== null;
 
   const block = blocks.get(blockId);
-  const about = { ...describeTerminal(record), ...sandboxNoticeOf(record), typed: true, finished };
+  const found = finished ? await record.parts.checkRepositories?.() : undefined;
+  const about = { ...describeTerminal(record), ...sandboxNoticeOf(record, found), typed: true, finished };
   if (!block) return terminalResult({ ...about, error: t('be_terminalRun.notVerified', { tabId }) }, true);
   if (block.command.trim() !== command.trim()) {
     services.auditMismatch({

@@ -20,8 +20,10 @@ export function terminalResult(payload: object, isError = false): ToolExecutionR
   };
 }
 
-export const sandboxNoticeOf = ({ parts: { hostNotices = [] } }: TerminalRecord) =>
-  hostNotices.length > 0 ? { sandboxNotice: hostNotices.join('\n') } : {};
+export function sandboxNoticeOf({ parts: { hostNotices = [] } }: TerminalRecord, found?: string) {
+  const notices = found === undefined ? hostNotices : [...hostNotices, found];
+  return notices.length > 0 ? { sandboxNotice: notices.join('\n') } : {};
+}
 
 export const describeTerminal = (record: TerminalRecord) => {
   const { tabId, lane, terminalSessionId, currentCwd } = record.info;
