@@ -44,7 +44,7 @@ declare module '../channel-map.ts' {
     [CHANNELS.preview.readFile]: { args: [path: string, window?: unknown]; answer: FilePreview };
     [CHANNELS.preview.readDocument]: { args: [path: string, sheetIndex: number, sessionId?: string]; answer: unknown };
     [CHANNELS.preview.observationAck]: { args: [request: unknown]; answer: IpcResult<{ observation?: unknown }> };
-    [CHANNELS.preview.observationPreview]: { args: [request: unknown]; answer: unknown };
+    [CHANNELS.preview.observationPreview]: { args: [request: unknown]; answer: IpcResult };
   }
   interface EventMap {
     [CHANNELS.preview.documentOpenRequest]: DocumentOpenRequest;

@@ -25,6 +25,7 @@ export default {
   'toolApprovalDialog.rowCwdEnv': '폴더',
   'toolApprovalDialog.rowLimits': '제한',
   'toolApprovalDialog.rowInput': '입력',
+  'toolApprovalDialog.rowPurpose': '에이전트의 이유',
   'toolApprovalDialog.rowVerdict': '묻는 이유',
   'toolApprovalDialog.rowSandbox': '샌드박스',
   'toolApprovalDialog.riskLow': '낮은 위험',

@@ -196,7 +196,7 @@ function PanelBody({ chatGroupId, pane, panel, visible }: ChatPreviewRailProps &
       case 'terminal':
         return <TerminalTab key={tab.id} tab={tab} {...{ panel, visible }} projectRoot={projectRoot ?? null} />;
       case 'browser':
-        return <SidePanelPage key={tab.id} {...{ tab, panel, visible }} />;
+        return <SidePanelPage key={tab.id} {...{ tab, panel, chatGroupId, visible }} />;
       case 'side-chat': // stands beside, and stays there while another tab is shown
         return null;
     }

@@ -11,9 +11,6 @@ export interface SidebarNeighbours {
   sideChats: { open: (originSessionId: string, sessionId: string) => void };
   /** Tab ids of terminals that ended, and of those that want to be looked at. */
   terminalStates: Watched<{ exited: ReadonlySet<string>; attention: ReadonlySet<string> }>;
-  tabThumbnails: {
-    request: (page: { tabId: string; documentGeneration: unknown }) => Promise<{ dataUrl: string } | null>;
-  };
 }
 
 export const sidebarNeighboursOf = (services: Partial<WindowServices>): Partial<SidebarNeighbours> =>

@@ -1,7 +1,8 @@
 import { useCallback, useMemo, useSyncExternalStore } from 'react';
 import type { QorApi } from '../../qor-api.ts';
 import { requestNativeSurface } from '../surfaces/native-browser-surfaces.ts';
-import type { BrowserTabRegistry, GuestWebView, SurfaceHandle } from '../tabs/browser-tab-registry.ts';
+import { useWindowService } from '../../shell/window-services.ts';
+import type { BrowserTabRegistry, GuestWebView, SurfaceHandle, TabPage } from '../tabs/browser-tab-registry.ts';
 
 export interface PageNavigation {
   url?: string;
@@ -59,4 +60,16 @@ export function openInPage(
     const { webContentsId } = handle.state;
     void requestNativeSurface(api.browserTabs, { action: 'navigate', tabId, webContentsId, url });
   }
+}
+
+/** What the page of a tab says of itself. */
+export function usePage(tabId: string): TabPage {
+  const registry = useWindowService('browserTabs')!;
+  return useSyncExternalStore(registry.subscribe, () => registry.page(tabId));
+}
+
+/** What shows the page of a tab. */
+export function usePageHandle(tabId: string): SurfaceHandle | undefined {
+  const registry = useWindowService('browserTabs')!;
+  return useSyncExternalStore(registry.subscribe, () => registry.handle(tabId));
 }

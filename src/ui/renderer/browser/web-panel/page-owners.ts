@@ -36,6 +36,12 @@ export function connectPageOwners(services: Services): void {
     selectTab: surfaceCommands.open,
     closeTab: surfaceCommands.close,
     sessionId: () => undefined,
+    openBeside(tabId, url, active) {
+      const projectRoot = mainSurfaces.get(tabId)?.projectRoot;
+      if (projectRoot === undefined) return;
+      const opened = mainSurfaces.create('browser', { url, projectRoot });
+      if (active) surfaceCommands.open(opened.tabId);
+    },
     loadAgentTab(tabId, url, requestId) {
       const isFree = mainSurfaces.loadAgent(tabId, url, requestId);
       if (isFree) load(tabId, url, requestId);
@@ -73,6 +79,7 @@ function panelHosts(
     hasTab: (tabId) => sidePanels.get(paneId)?.hasPage(tabId) ?? false,
     selectTab: surfaceCommands.open,
     closeTab: (tabId) => sidePanels.get(paneId)?.close(tabId),
+    openBeside: (_tabId, url) => sidePanels.get(paneId)?.openPinned({ source: 'browser', url }),
     openAgentTab(url, requestId, active) {
       const tabId = sidePanels.get(paneId)?.openAgentPage(url, requestId, active);
       if (tabId !== undefined) load(tabId, url, requestId);

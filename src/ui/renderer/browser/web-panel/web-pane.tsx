@@ -1,4 +1,3 @@
-import { useSyncExternalStore } from 'react';
 import { useI18n } from '../../i18n-provider.tsx';
 import { EmptyState } from '../../kit/empty-state.tsx';
 import { PaneFrame } from '../../shell/panes/pane-frame.tsx';
@@ -6,7 +5,7 @@ import type { MainViewProps } from '../../shell/slots.ts';
 import { type MainSurface, useMainSurfaces } from '../../shell/surfaces/main-surfaces.ts';
 import { useWindowService } from '../../shell/window-services.ts';
 import { hostOf } from '../../side-panel/tabs/side-tab-title.ts';
-import { useSurfaceNavigationState } from './page-navigation.ts';
+import { usePageHandle, useSurfaceNavigationState } from './page-navigation.ts';
 import { WebPanel } from './web-panel.tsx';
 
 /** A web page in a pane. */
@@ -25,9 +24,8 @@ function OpenPage({ surface, paneId, focused }: { surface: MainSurface } & Pick<
   const { t } = useI18n();
   const api = useWindowService('api');
   const surfaces = useWindowService('mainSurfaces');
-  const registry = useWindowService('browserTabs')!;
   const { tabId, ordinal, url } = surface;
-  const guest = useSyncExternalStore(registry.subscribe, () => registry.handle(tabId));
+  const guest = usePageHandle(tabId);
   const navigation = useSurfaceNavigationState(guest);
   const address = navigation.url ?? url ?? undefined;
   const title = navigation.title?.trim() || (address && hostOf(address)) || `${t('sidebar.view.web')} ${ordinal}`;

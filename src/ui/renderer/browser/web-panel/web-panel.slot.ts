@@ -1,9 +1,19 @@
 import { lazy } from 'react';
 import { defineSlots } from '../../shell/slot-lists.ts';
+import { BrowserWorkspaceStore } from '../workspace/browser-workspace-store.ts';
+import { TabThumbnailScheduler } from '../workspace/tab-thumbnail-scheduler.ts';
 import { connectPageOwners } from './page-owners.ts';
 
 export default defineSlots({
   services: [
+    {
+      key: 'browser-workspace',
+      order: 5,
+      create: ({ api: { browserWorkspace } }) => ({
+        browserWorkspace: new BrowserWorkspaceStore(browserWorkspace),
+        tabThumbnails: new TabThumbnailScheduler(browserWorkspace),
+      }),
+    },
     {
       key: 'page-owners',
       order: 30,

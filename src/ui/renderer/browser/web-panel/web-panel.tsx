@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { validateExternalUrl } from '../../../../shared/external-url.ts';
 import { useI18n } from '../../i18n-provider.tsx';
 import { Button, type ButtonProps } from '../../kit/button.tsx';
@@ -8,11 +8,13 @@ import { Spinner } from '../../kit/spinner.tsx';
 import type { QorApi } from '../../qor-api.ts';
 import type { SurfaceLocation } from '../../shell/surfaces/surface-mounts.ts';
 import { useWindowService } from '../../shell/window-services.ts';
+import { BrowserControlToolbar } from '../control/browser-control-toolbar.tsx';
+import { BrowserObservationStrip } from '../observation/observation-strip.tsx';
 import { WebSurfaceSlot } from '../surfaces/web-surface-slot.tsx';
 import type { SurfaceHandle } from '../tabs/browser-tab-registry.ts';
 import { runUserNavigation } from '../tabs/run-user-navigation.ts';
 import { FaviconImage } from './favicon-image.tsx';
-import { openInPage, type PageNavigation, type PageStep, takePageStep } from './page-navigation.ts';
+import { openInPage, type PageNavigation, type PageStep, takePageStep, usePage } from './page-navigation.ts';
 import { webAddressOf } from './web-address.ts';
 
 export interface WebPanelProps {
@@ -23,13 +25,15 @@ export interface WebPanelProps {
   attended: boolean;
   guest: SurfaceHandle | undefined;
   navigation: PageNavigation;
+  /** The chat that gets pictures of the page; without one that of the pane in use. */
+  composerGroupId?: string;
   /** The tab shall show another page. */
   onNavigate: (url: string) => void;
 }
 
 /** A small browser: one page, and the ways through the web. */
 export function WebPanel(props: WebPanelProps) {
-  const { api, surface, location, attended, guest, navigation, onNavigate } = props;
+  const { api, surface, location, attended, guest, navigation, composerGroupId, onNavigate } = props;
   const { t } = useI18n();
   const registry = useWindowService('browserTabs')!;
   const { tabId, url, agentRequestId } = surface;
@@ -56,7 +60,7 @@ export function WebPanel(props: WebPanelProps) {
 
   return (
     <div data-testid="web-panel" data-tab-id={tabId} className="@container flex size-full min-h-0 flex-col">
-      <div className="flex shrink-0 items-center gap-0.5 border-b border-border-subtle px-1.5 pb-1">
+      <BrowserControlToolbar {...{ api, tabId, composerGroupId }} onOpenUrl={go}>
         <BarButton
           icon="arrowLeft"
           label={t('mainPanels.back')}
@@ -92,7 +96,8 @@ export function WebPanel(props: WebPanelProps) {
           disabled={!address}
           onClick={openExternally}
         />
-      </div>
+      </BrowserControlToolbar>
+      <BrowserObservationStrip tabId={tabId} />
       {isRefused && (
         <p
           role="alert"
@@ -145,8 +150,7 @@ interface AddressFormProps {
 
 function AddressForm({ tabId, address, isRefused, attended, loading, onEdit, onSubmit }: AddressFormProps) {
   const { t } = useI18n();
-  const registry = useWindowService('browserTabs')!;
-  const favicon = useSyncExternalStore(registry.subscribe, () => registry.page(tabId).faviconDataUrl);
+  const { faviconDataUrl } = usePage(tabId);
   const [typed, setTyped] = useState(address);
   const field = useRef<HTMLInputElement>(null);
   // Whoever opens an empty tab wants to say where to go.
@@ -164,7 +168,7 @@ function AddressForm({ tabId, address, isRefused, attended, loading, onEdit, onS
       }}
     >
       <span className="pointer-events-none absolute inset-y-0 left-2 flex w-4 items-center justify-center">
-        {loading ? <Spinner size={14} /> : <FaviconImage source={favicon} />}
+        {loading ? <Spinner size={14} /> : <FaviconImage source={faviconDataUrl} />}
       </span>
       <input
         ref={field}

@@ -86,7 +86,9 @@ export function PaneFrame(props: PaneFrameProps) {
         {trailing}
       </header>
       <div className="flex min-h-0 flex-1">
-        <div className="relative min-w-0 flex-1">{children}</div>
+        <div data-pip-region="" className="relative min-w-0 flex-1">
+          {children}
+        </div>
         {aside}
       </div>
       {drop.target && (

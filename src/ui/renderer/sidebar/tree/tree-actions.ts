@@ -124,7 +124,7 @@ export class TreeActions {
     surface.projectRoot ? () => this.#services.surfaceCommands.close(surface.tabId) : undefined;
 
   loadPreview = (tabId: string, data: PreviewData): Promise<PreviewData> =>
-    loadSurfacePreview(tabId, data, this.#services.api, sidebarNeighboursOf(this.#services).tabThumbnails);
+    loadSurfacePreview(tabId, data, this.#services.api, this.#services.tabThumbnails);
 
   surfaceMenu = (surface: TreeSurface): { items: DynamicMenuEntry[] }[] => {
     const { surfaceCommands, projects, projectPreferences } = this.#services;
