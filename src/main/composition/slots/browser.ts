@@ -1,5 +1,7 @@
 import type { BrowserNativeSurfaces, BrowserTabAuthority } from '../../browser/contracts.ts';
+import type { BrowserObservation } from '../../browser/observation/browser-observation.ts';
 import { startNativeSurfaces } from '../../browser/native-surfaces/start-native-surfaces.ts';
+import { startAgentBrowser } from '../../browser/start-agent-browser.ts';
 import { startTabAuthority } from '../../browser/tabs/start-tab-authority.ts';
 import {
   type BrowserWorkspaceServices,
@@ -12,6 +14,7 @@ declare module '../service-map.ts' {
   interface ServiceMap extends Partial<BrowserWorkspaceServices> {
     browserTabAuthority?: BrowserTabAuthority;
     browserNativeSurfaces?: BrowserNativeSurfaces;
+    browserObservation?: BrowserObservation;
   }
 }
 
@@ -27,7 +30,8 @@ export const browser: CompositionModule = {
       tabs,
       attach: (page, window) => browserGuests.wireBrowserGuest(page, window, true),
     });
-    return { browserTabAuthority: tabs, ...workspace, browserNativeSurfaces };
+    const browserObservation = startAgentBrowser(context, { tabs, browserGuests });
+    return { browserTabAuthority: tabs, ...workspace, browserNativeSurfaces, browserObservation };
   },
   shutdown: { 'browser-tab-bindings': ({ services }) => services?.browserTabAuthority?.flushBindingWrites() },
 };
