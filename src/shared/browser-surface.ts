@@ -37,6 +37,8 @@ interface NewTabOp {
   ownerSessionId?: string;
   /** A tab that is there and has no page yet. */
   inTabId?: string;
+  /** The tab whose page opens this one for the user. It belongs to no conversation, and nobody waits for it. */
+  besideTabId?: string;
 }
 interface RestoreFocusOp {
   requestId: string;
@@ -65,8 +67,9 @@ const tabOps: readonly Parser<BrowserTabOpRequest>[] = [
       sessionId: filledText,
       ownerSessionId: filledText,
       inTabId: filledText,
+      besideTabId: filledText,
     },
-    ['sessionId', 'ownerSessionId', 'inTabId'],
+    ['sessionId', 'ownerSessionId', 'inTabId', 'besideTabId'],
   ),
   recordOf<RestoreFocusOp>(
     {

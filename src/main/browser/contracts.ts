@@ -211,6 +211,8 @@ export interface BrowserTabAuthority {
     options?: { signal?: AbortSignal | undefined; timeoutMs?: number },
   ): Promise<BrowserTabOpResult>;
   refuseTabOp(windowId: number, requestId: string): void;
+  /** The user has opened a link elsewhere: his new tab lies beside that of the page. False when no document heard of it. */
+  openBeside(guestId: number, url: string, active: boolean): boolean;
   defaultBrowserTab(
     windowId: number,
     sessionId: string,

@@ -217,6 +217,7 @@ export function createTabAuthority({
     },
     resumePopup: (windowId, handle) => control.resume(popupOf(windowId, handle)),
     requestTabOp: (windowId, request, options) => operations.request(windowId, request, options),
+    openBeside: (...opening) => operations.openBeside(...opening),
     refuseTabOp: (windowId, requestId) => operations.refuse(windowId, requestId),
     defaultBrowserTab: (...conversation) => operations.defaultTab(...conversation),
     setAgentTabAwake: (guestId, awake) => operations.setAwake(guestId, awake),

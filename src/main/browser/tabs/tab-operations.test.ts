@@ -56,6 +56,19 @@ test('an operation ends with what comes first', async () => {
   assert.deepEqual(await tabs.requestTabOp(WINDOW, open), { ok: false, error: 'no-window-renderer' });
 });
 
+test('a link that the user opens elsewhere gets a tab of his beside its page', () => {
+  const { tabs, ops, userTab } = openTabs();
+  const { guest } = userTab('browser:1');
+  const popup = testGuest();
+  tabs.registerPopup(guest!.id, popup, { select: async () => true, close: () => {} });
+  for (const { id } of [guest!, popup]) {
+    assert.equal(tabs.openBeside(id, 'https://b.test/', true), true);
+    const { requestId: _, ...request } = ops.at(-1)!;
+    assert.deepEqual(request, { op: 'new', url: 'https://b.test/', active: true, besideTabId: 'browser:1' });
+  }
+  assert.equal(tabs.openBeside(999_999, 'https://b.test/', true), false);
+});
+
 test('popups are shown and closed without the document', async () => {
   const { tabs, userTab } = openTabs();
   const opener = userTab('browser:1').guest!.id;

@@ -79,6 +79,21 @@ export class TabOperations {
     if (pending?.windowId === windowId) pending.settle(failed('refused'));
   }
 
+  openBeside(guestId: number, url: string, active: boolean): boolean {
+    const { tabs } = this.#needs;
+    const [page] = tabs.holding(guestId);
+    const tab = page?.openerTabId ? tabs.get(page.openerTabId) : page; // a popup has no place of its own
+    if (!tab?.rendererTabId) return false;
+    const besideTabId = tab.rendererTabId;
+    return tabs.link.sendTabOp(tab.windowId, {
+      requestId: this.nextRequestId('op'),
+      op: 'new',
+      url,
+      active,
+      besideTabId,
+    });
+  }
+
   /** Of tabs that the user sees by now. */
   settleShown(windowId: number): void {
     for (const { windowId: of, request, settle } of [...this.#pending.values()]) {

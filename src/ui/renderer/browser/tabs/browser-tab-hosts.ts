@@ -13,6 +13,8 @@ export interface BrowserTabHost {
   /** The conversation beside which it shows its tabs. */
   sessionId: () => string | undefined;
   openAgentTab?: (url: string, requestId: string, active: boolean, ownerSessionId: string) => void;
+  /** For the user, who has opened a link of the page in another tab. */
+  openBeside?: (besideTabId: string, url: string, active: boolean) => void;
   /** True when the page is on its way into a tab that is there. */
   loadAgentTab?: (inTabId: string, url: string, requestId: string) => boolean;
 }
@@ -124,7 +126,12 @@ export class BrowserTabHosts {
     }
   }
 
-  #open({ url, requestId, active, sessionId, ownerSessionId, inTabId }: BrowserTabOpRequest & { op: 'new' }): boolean {
+  #open(request: BrowserTabOpRequest & { op: 'new' }): boolean {
+    const { url, requestId, active, sessionId, ownerSessionId, inTabId, besideTabId } = request;
+    if (besideTabId !== undefined) {
+      this.#hostOf(besideTabId)?.openBeside?.(besideTabId, url, active);
+      return true;
+    }
     if (inTabId !== undefined) {
       const host = this.#hosts.find((other) => other.loadAgentTab && other.hasTab(inTabId));
       return host?.loadAgentTab?.(inTabId, url, requestId) === true;

@@ -82,6 +82,7 @@ test('agents open, choose and close tabs by way of the view that has them', () =
     closeTab: (tabId) => void done.push(`close ${tabId}`),
     sessionId: () => sessionId,
     openAgentTab: (url, _id, active, owner) => void done.push(`${sessionId} opens ${url} ${active} for ${owner}`),
+    openBeside: (tabId, url) => void done.push(`${url} beside ${tabId}`),
     loadAgentTab: (_tab, url) => url !== 'taken',
   });
   hosts.registerBrowserTabHost(host(undefined, 'a'));
@@ -93,6 +94,7 @@ test('agents open, choose and close tabs by way of the view that has them', () =
     [{ ...page, sessionId: 's', ownerSessionId: 'o' }, '', 's opens u true for o'],
     [{ ...page, ownerSessionId: 'o' }, '', 'undefined opens u true for o'],
     [{ ...page, sessionId: 'gone', ownerSessionId: 'o' }, '', ''],
+    [{ ...page, besideTabId: 'b' }, '', 'u beside b'],
     [{ ...page, inTabId: 'a' }, '', ''],
     [{ ...page, inTabId: 'a', url: 'taken' }, 'r refused', ''],
     [{ ...page, inTabId: 'none' }, 'r refused', ''],
