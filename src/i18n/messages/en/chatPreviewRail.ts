@@ -92,4 +92,6 @@ export default {
   'chatPreviewRail.subagentListLabel': 'Sub-agents',
   'chatPreviewRail.browserAddressPlaceholder': 'Web address',
   'chatPreviewRail.browserInvalidUrl': 'This is not a web address. Try one like example.com.',
+  'chatPreviewRail.close': 'Close',
+  'chatPreviewRail.tabsLabel': 'Tabs',
 };

@@ -64,6 +64,7 @@ export { default as bottomActionRow } from './bottomActionRow.ts';
 export { default as browserCapture } from './browserCapture.ts';
 export { default as browserWorkspace } from './browserWorkspace.ts';
 export { default as chatPreviewRail } from './chatPreviewRail.ts';
+export { default as chatTab } from './chatTab.ts';
 export { default as chatThumbnails } from './chatThumbnails.ts';
 export { default as chatView } from './chatView.ts';
 export { default as checkpointDivider } from './checkpointDivider.ts';

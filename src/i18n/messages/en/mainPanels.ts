@@ -12,4 +12,8 @@ export default {
   'mainPanels.reload': 'Reload',
   'mainPanels.webEmpty': 'Type an address to open a page.',
   'mainPanels.webGone': 'This page was closed.',
+  'mainPanels.chatWithPage': 'Chat about this page',
+  'mainPanels.chatWithTerminal': 'Chat about this terminal',
+  'mainPanels.closeChat': 'Close chat',
+  'mainPanels.workPanel': 'Beside {name}',
 };

@@ -9,4 +9,5 @@ export default {
     'Found from what each command names and from the scripts it runs. Other files may have been used too.',
   'terminalFileReview.diffUnavailable': 'What the file held before is not known any more.',
   'terminalFileReview.backToTerminal': 'Back to terminal',
+  'terminalFileReview.tab': 'Changes',
 };

@@ -92,4 +92,6 @@ export default {
   'chatPreviewRail.subagentListLabel': '하위 에이전트',
   'chatPreviewRail.browserAddressPlaceholder': '웹 주소',
   'chatPreviewRail.browserInvalidUrl': '웹 주소가 아닙니다. example.com과 같이 입력해 주세요.',
+  'chatPreviewRail.close': '닫기',
+  'chatPreviewRail.tabsLabel': '탭',
 };

@@ -12,4 +12,8 @@ export default {
   'mainPanels.reload': '새로고침',
   'mainPanels.webEmpty': '주소를 입력하면 페이지가 열립니다.',
   'mainPanels.webGone': '이 페이지는 닫혔습니다.',
+  'mainPanels.chatWithPage': '이 페이지에 대해 채팅',
+  'mainPanels.chatWithTerminal': '이 터미널에 대해 채팅',
+  'mainPanels.closeChat': '채팅 닫기',
+  'mainPanels.workPanel': '{name} 옆',
 };

@@ -9,4 +9,5 @@ export default {
     '각 명령이 지정한 파일과 실행한 스크립트에서 찾은 결과입니다. 다른 파일도 사용되었을 수 있습니다.',
   'terminalFileReview.diffUnavailable': '파일의 이전 내용을 더 이상 알 수 없습니다.',
   'terminalFileReview.backToTerminal': '터미널로 돌아가기',
+  'terminalFileReview.tab': '변경 사항',
 };

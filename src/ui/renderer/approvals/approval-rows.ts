@@ -39,9 +39,11 @@ export function toolApprovalRows(request: ApprovalCard, originLabel: string, t: 
     label: t('toolApprovalDialog.rowCaution'),
     value: t('toolApprovalDialog.cautionNonUserOrigin', { originLabel }),
   };
+  const { approvalPurpose } = request;
   return [
     ...(TYPED_BY_USER.has(request.trustOrigin) ? [] : [caution]),
     ...rowsOfCategory(request, t),
+    ...(approvalPurpose ? [{ label: t('toolApprovalDialog.rowPurpose'), value: approvalPurpose }] : []),
     { label: t('toolApprovalDialog.rowVerdict'), value: verdictText(request, t) },
   ];
 }

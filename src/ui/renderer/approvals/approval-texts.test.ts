@@ -52,11 +52,12 @@ test('a folder counts as allowed with everything in it, and not what only begins
   }
 });
 
-test('a card shows what a call changes, whatever the tool calls it', () => {
+test('a card shows what a call changes, whatever the tool calls it, and why the agent wants that', () => {
   const values = (more: Partial<ApprovalCard>) => toolApprovalRows(card(more), 'A plugin', t).map(({ value }) => value);
-  assert.deepEqual(values({ args: { path: 'a.txt', oldText: 'x', newText: 'y' } }), [
+  assert.deepEqual(values({ args: { path: 'a.txt', oldText: 'x', newText: 'y' }, approvalPurpose: 'to test' }), [
     'a.txt',
     'oldText: x\nnewText: y',
+    'to test',
     'why',
   ]);
   assert.match(values({ trustOrigin: 'plugin-emitted' })[0]!, /cautionNonUserOrigin/);

@@ -1,0 +1,3 @@
+export default {
+  'chatTab.title': 'Chat',
+};
