@@ -2,15 +2,12 @@ import type { AppWindow, Download, OpenRequest, PageContents } from '../../../de
 import { BROWSER_PARTITION } from '../../../shared/browser-partition.ts';
 import { CodedError } from '../../../shared/coded-error.ts';
 import { Emitter } from '../../../shared/event.ts';
-import { createLogger } from '../../logging/logger.ts';
 import { appWindowById, appWindows, onAppWindowOpened } from '../../windows/app-windows.ts';
 import type { BrowserTabAuthority } from '../contracts.ts';
 import type { BrowserWorkspaceService } from '../workspace/workspace-service.ts';
 import { mayShow } from './browser-addresses.ts';
 import { BrowserPopups } from './browser-popups.ts';
 import { BrowserDownloadGate } from './download-gate.ts';
-
-const log = createLogger('browser');
 
 export interface BrowserGuestNeeds {
   readonly tabs: BrowserTabAuthority;
@@ -116,16 +113,7 @@ export class BrowserGuests implements Disposable {
   #decideOpening(guest: PageContents, owner: AppWindow, { url, disposition }: OpenRequest): 'deny' | 'adopt' {
     if (this.#needs.tabs.offerPopup(guest.id, url, false) || !mayShow(url) || owner.destroyed) return 'deny';
     if (!disposition.endsWith('tab')) return 'adopt';
-    this.#openTab(owner, url, disposition.includes('foreground')).catch((error: unknown) => {
-      log.warn({ err: error }, 'a page could not open a tab');
-    });
+    this.#needs.tabs.openBeside(guest.id, url, disposition.includes('foreground'));
     return 'deny';
-  }
-
-  async #openTab(owner: AppWindow, url: string, active: boolean): Promise<void> {
-    const { tabs } = this.#needs;
-    const opened = await tabs.requestTabOp(owner.id, { op: 'new', url, active });
-    if (!opened.ok) throw new CodedError(opened.error);
-    await tabs.liveTabInWindow(opened.tabId, owner.id)?.guest?.load(url);
   }
 }
