@@ -71,6 +71,7 @@ export class Contents implements PageContents {
   #commanded = 0;
   #isReplaced = false;
   #committed: string | undefined;
+  #failed: string | undefined;
   #loaded: string | undefined;
   #decideOpening: (request: OpenRequest) => 'deny' | 'adopt' = () => 'deny';
 
@@ -112,8 +113,9 @@ export class Contents implements PageContents {
     return this.#isReplaced;
   }
 
+  /** Of a page that could not load, where it was to be. */
   url(): string {
-    return fromBrowserUrl(this.#frames.get(this.#mainFrame ?? '')?.url ?? '');
+    return fromBrowserUrl(this.#failed ?? this.#frames.get(this.#mainFrame ?? '')?.url ?? '');
   }
 
   title(): string {
@@ -234,9 +236,9 @@ export class Contents implements PageContents {
     this.#run(() => this.session.send('Input.dispatchMouseEvent', mouseEvent(event)));
   }
 
-  /** Whether the input that a guest has just reported came over a debug session: those commands answer later. */
+  /** Whether input came over a debug session. Presses and keys say it; for the rest, those commands answer later. */
   isAgentInput(twist: number | undefined, type: string): boolean {
-    return type.startsWith('pointer') ? twist === AGENT_TWIST : this.#agentInputs > 0;
+    return /^(?:pointer|key)/.test(type) ? twist === AGENT_TWIST : this.#agentInputs > 0;
   }
 
   async debug(): Promise<DebugSession> {
@@ -261,7 +263,7 @@ export class Contents implements PageContents {
   // The page tells of the input on a way of its own, which may take longer than the answer to the command. This question
   // takes the same way.
   async #letAgentInputPass(reported: Promise<void> | undefined): Promise<void> {
-    await reported;
+    if (reported) await reported; // the question below leaves at once otherwise, before the user's next key
     await this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
     this.#agentInputs--;
   }
@@ -341,6 +343,7 @@ export class Contents implements PageContents {
         events.fire('did-fail-load', { ...failed, errorDescription: 'The page could not be loaded' });
       }
       if (!isMain(frame.id)) return;
+      this.#failed = frame.unreachableUrl;
       this.#committed = frame.loaderId;
       this.#isReplaced = false;
       this.#readHistory();
@@ -354,6 +357,7 @@ export class Contents implements PageContents {
     session.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
       if (!isMain(frameId) || loaderId !== this.#committed) return; // enabling it tells the past of the first document
       if (name === 'DOMContentLoaded') {
+        this.#readHistory(); // a page that has just come may not be in it yet
         if (!this.#element && this.#zoom !== 1) this.#zoomDocument();
         events.fire('dom-ready');
       } else if (name === 'load') {

@@ -136,6 +136,8 @@ test('a tab of the user is remembered, searched and pictured, and keeps to the w
   await inGuest(guest, `location.href = 'http://user:secret@127.0.0.1/'; 0`);
   await inGuest(guest, `location.href = '/next'; 0`);
   await stateWith(({ history }) => history[0]?.url === `${site}/next` && history[0].title === 'next');
+  if (!guest.canGoBack())
+    await new Promise((resolve) => guest.on('history-changed', () => guest.canGoBack() && resolve(0)));
   assert.equal(guest.zoom(), 1.5);
   await assert.rejects(workspace.preview(window.id, before), { code: 'stale-document' });
 });
