@@ -201,7 +201,7 @@ export class BackgroundShellManager {
     const shell = this.#find(sessionId, shellId);
     if (!shell) return undefined;
     await shell.terminate();
-    // The pipes close a moment after the process, and only then is all of its output here.
+    // All of its output is here once the pipes have closed and its folders were checked.
     await this.waitForOutput(sessionId, shellId, PIPES_MS, undefined, 'completion');
     return shell.read();
   }
@@ -232,7 +232,7 @@ export class BackgroundShellManager {
   }
 }
 
-const PIPES_MS = 1_000;
+const PIPES_MS = 5_000;
 
 /** Of this host. */
 export const backgroundShellManager = new BackgroundShellManager();

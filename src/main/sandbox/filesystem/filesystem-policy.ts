@@ -1,6 +1,6 @@
 import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { isPathWithin } from '../../../shared/path-within.ts';
 import { t } from '../../../i18n/runtime.ts';
 import { policyHomeAnchors } from '../../shell-analysis/paths/homes.ts';
@@ -98,6 +98,7 @@ export function withGitProtection(policy: CommandPolicy, plan: GitControlPlan): 
       allowWrite: Object.freeze(filesystem.allowWrite.filter((entry) => isKept(pathOf(entry)))),
       denyWrite: Object.freeze(denyWrite),
     }),
+    absentFolders: policy.absentFolders.filter((path) => isKept(dirname(path))), // elsewhere nothing can be made anyway
     projectRoots: kept,
     notices: [
       ...notices,

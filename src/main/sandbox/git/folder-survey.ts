@@ -98,7 +98,7 @@ function answerSurveys(): void {
       if (left < 0) break;
     }
     trees.delete(root);
-    if (left >= 0) trees.set(root, tree);
+    trees.set(root, tree);
     if (trees.size > keptRoots) trees.delete(trees.keys().next().value!);
     return { ...found, isComplete: left >= 0 };
   };

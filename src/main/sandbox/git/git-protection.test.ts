@@ -180,6 +180,14 @@ test('work in a repository of the user is refused, with what to do instead', { s
   rmSync(folder, { recursive: true });
 });
 
+test('a folder that is a repository itself can only be read', { skip }, async () => {
+  execFileSync('git', ['init', '-q', '--bare', at('bare')]);
+  const { output, notice } = await run('echo x > made; git log; true', at('bare'));
+  assert.match(output, /git runs or obeys what lies in it/);
+  assert.match(output, /made: Read-only file system/);
+  assert.equal(notice, undefined);
+});
+
 test('what others make while a confined command runs is told apart from its own', { skip }, async () => {
   const folder = project('shared');
   const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, stdio: 'pipe' });

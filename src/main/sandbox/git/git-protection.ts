@@ -71,13 +71,18 @@ export class GitProtection {
     const places = placesNamedBy([...known, ...around], roots);
     const obeyed = [...around.map((each) => each.path), ...places.filter((each) => each.exists).map(physicalPlace)];
     const closed = surveys.flatMap((each) => each.closed);
+    const narrowedWriteRoots = surveys.flatMap((survey, at) =>
+      narrowedBy(survey, roots[at]!, obeyed).flatMap((reason) =>
+        writeRoots.filter((each) => isPathWithin(roots[at]!, each)).map((root) => ({ root, reason })),
+      ),
+    );
     const watch: Watch = {
-      roots,
+      roots: roots.filter((root) => !narrowedWriteRoots.some((each) => each.root === root)),
       known: new Set(known.map((each) => each.identity)),
       protectedFolders: known.map((each) => each.path),
     };
     this.#running.add(watch);
-    const release = holdSandboxGitWrites(roots);
+    const release = holdSandboxGitWrites(watch.roots);
     const check = () => this.#check(watch, places, closed, invocationKey);
     const end = async () => {
       try {
@@ -92,11 +97,7 @@ export class GitProtection {
       denyWrite: withoutCovered([...known.map((each) => each.path), ...obeyed, ...closed]).filter((path) =>
         roots.some((root) => root !== path && isPathWithin(root, path)),
       ),
-      narrowedWriteRoots: surveys.flatMap((survey, at) =>
-        narrowedBy(survey, roots[at]!, obeyed).flatMap((reason) =>
-          writeRoots.filter((each) => isPathWithin(roots[at]!, each)).map((root) => ({ root, reason })),
-        ),
-      ),
+      narrowedWriteRoots,
       notice: slot.notice(),
       check,
       finish: () => (ending ??= end()),

@@ -40,7 +40,9 @@ function isOwnPointer(marker: string, protectedFolders: readonly string[]): bool
   const holder = target === undefined ? undefined : protectedFolders.find((each) => isPathWithin(each, target));
   if (target === undefined || holder === undefined) return false;
   const [kind] = target.slice(holder.length + 1).split('/');
-  if (kind === 'worktrees') return readGitControlFile(join(target, 'gitdir'))?.trim() === marker;
+  if (kind === 'worktrees') {
+    return resolve(target, readGitControlFile(join(target, 'gitdir'))?.trim() ?? '') === marker;
+  }
   const workTree = /^\s*worktree = (.+)$/m.exec(readGitControlFile(join(target, 'config')) ?? '')?.[1];
   return kind === 'modules' && workTree !== undefined && resolve(target, workTree) === dirname(marker);
 }

@@ -188,11 +188,11 @@ export class SandboxRuntimeAdapter {
       if (this.#active === active) active.runtime.cleanupAfterCommand();
     });
     const plan = await planning;
-    const { filesystem, notices } = withGitProtection(asked, plan);
+    const { filesystem, absentFolders, notices } = withGitProtection(asked, plan);
     const { argv, env } = isLinux
       ? checkLinuxWrappedCommand(wrapped.argv, {
           policy: filesystem,
-          absentFolders: asked.absentFolders,
+          absentFolders,
           readOnlyPaths: plan.denyWrite,
           sockets: [active.runtime.getLinuxHttpSocketPath(), active.runtime.getLinuxSocksSocketPath()].filter(
             (path) => path !== undefined,
