@@ -5,7 +5,7 @@ import { element } from './overlay.ts';
 
 const BAR_HEIGHT = '2.25rem';
 const HOLDER = `
-  inset: 0; margin: auto; width: min(32rem, 100% - 2rem); height: min(42rem, 100% - 5rem); z-index: 26; overflow: hidden;
+  inset: 0; margin: auto; width: min(32rem, 100% - 2rem); height: min(42rem, 100% - 5rem); overflow: hidden;
   filter: none; pointer-events: auto; app-region: no-drag;
   color: hsl(var(--popover-foreground, 0 0% 10%)); background: hsl(var(--popover, 0 0% 100%));
   border: 1px solid hsl(var(--border, 0 0% 80%)); border-radius: var(--shape-radius-lg, 8px);
@@ -20,6 +20,8 @@ const CLOSE =
 const TITLE = 'flex: 1; overflow: hidden; text-overflow: ellipsis; white-space: nowrap';
 
 const titles = new WeakMap<HTMLElement, HTMLElement>();
+/** The front one stands last. */
+const floating = new Set<HTMLElement>();
 
 export function floatView(
   holder: HTMLElement,
@@ -28,7 +30,10 @@ export function floatView(
   dismiss: () => void,
 ): void {
   const shown = titles.get(holder);
-  if (shown) return void (shown.textContent = title);
+  if (shown) {
+    shown.textContent = title;
+    return raise(holder);
+  }
   const text = element('span', {}, title);
   const close = element('button', { type: 'button', ariaLabel: closeLabel, title: closeLabel }, '×');
   const bar = element('div', {}, text, close);
@@ -42,6 +47,16 @@ export function floatView(
   Object.assign(page.style, { left: '0', top: BAR_HEIGHT, width: '100%', height: `calc(100% - ${BAR_HEIGHT})` });
   holder.prepend(bar);
   titles.set(holder, text);
+  bar.addEventListener('pointerdown', () => raise(holder));
+  raise(holder);
+}
+
+/** Under the menus of the window, however often one goes before the other. */
+function raise(holder: HTMLElement): void {
+  for (const other of floating) if (!other.isConnected) floating.delete(other);
+  floating.delete(holder);
+  floating.add(holder);
+  for (const [at, other] of [...floating].entries()) other.style.zIndex = String(26 + Math.min(at, 3));
 }
 
 function moveWith(bar: HTMLElement, holder: HTMLElement): void {

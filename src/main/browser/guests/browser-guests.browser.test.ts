@@ -152,7 +152,10 @@ test('what a page opens is a tab, or a small page with its opener; what it downl
   const contents = await popup;
   assert.equal(await inGuest(contents, 'typeof opener'), 'object');
   const listed = tabs.controlState(window.id).tabs.find(({ kind }) => kind === 'popup');
-  assert.equal(tabs.liveTabInWindow(listed?.tabId ?? '', window.id)?.guest, contents);
+  const tabId = listed?.tabId ?? '';
+  assert.equal(tabs.liveTabInWindow(tabId, window.id)?.guest, contents);
+  assert.deepEqual(await tabs.requestTabOp(window.id, { op: 'select', tabId }), { ok: true, tabId });
+  assert.equal(await inGuest(contents, 'document.hasFocus()'), true);
   const closed = new Promise((resolve) => contents.on('destroyed', () => resolve(undefined)));
   await inGuest(contents, 'window.close(); 0');
   await closed;

@@ -2,6 +2,7 @@ import type { AppWindow, Download, OpenRequest, PageContents } from '../../../de
 import { BROWSER_PARTITION } from '../../../shared/browser-partition.ts';
 import { CodedError } from '../../../shared/coded-error.ts';
 import { Emitter } from '../../../shared/event.ts';
+import { registerEditableContextMenu } from '../../menus/editable-context-menu.ts';
 import { appWindowById, appWindows, onAppWindowOpened } from '../../windows/app-windows.ts';
 import type { BrowserTabAuthority } from '../contracts.ts';
 import type { BrowserWorkspaceService } from '../workspace/workspace-service.ts';
@@ -58,6 +59,9 @@ export class BrowserGuests implements Disposable {
     }
 
     tabs.guestAttached(guest, owner.id, independent);
+    // Those in the window's document have theirs from the window.
+    if (independent)
+      registerEditableContextMenu(guest, owner, { allowsNativeContextMenu: () => tabs.allowsNativeContextMenu(id) });
     guest.on('focus', () => tabs.restoreParkedGuestFocus(id));
     guest.on('input-event', (input) => {
       const isStray = input.type === 'keydown' && tabs.isParkedKeyboardInput(id, input);

@@ -1,6 +1,8 @@
+import type { FloatingFrame } from '../../../desktop/link-messages.ts';
 import type { AppWindow, NativeView, PageContents } from '../../../desktop/types.ts';
 import { t } from '../../../i18n/translate.ts';
 import { createLogger } from '../../logging/logger.ts';
+import { registerEditableContextMenu } from '../../menus/editable-context-menu.ts';
 import type { BrowserTabAuthority } from '../contracts.ts';
 
 const log = createLogger('browser');
@@ -27,29 +29,27 @@ export class BrowserPopups {
       log.warn({ err: error }, 'a popup was closed: its window has gone');
       return view.close();
     }
+    let hasFocus = false;
+    contents.on('focus', () => (hasFocus = true));
+    contents.on('blur', () => (hasFocus = false));
     const handle = tabs.registerPopup(opener.id, contents, {
-      select: () => this.#select(view, owner),
+      select: async () => hasFocus || focusBrowserPopup(view, owner),
       close: () => view.close(),
       title: () => contents.title(),
     });
     if (handle === null) return view.close();
 
-    const show = () => view.float({ title: siteOf(contents), closeLabel: t('desktopShell.closePopup') });
-    show();
-    contents.on('did-navigate', show);
+    view.float(frameOf(contents));
+    contents.on('did-navigate', () => view.float(frameOf(contents)));
     contents.on('destroyed', () => view.close()); // its frame goes with it
+    const mode = () => tabs.liveTabInWindow(handle, owner.id)?.controlMode;
+    registerEditableContextMenu(contents, owner, { allowsNativeContextMenu: () => mode() === 'human' });
     contents.on('context-menu', ({ x, y }) => {
+      if (mode() === 'human') return;
       this.#showMenu(handle, contents, owner, { x, y }).catch((error: unknown) => {
         log.warn({ err: error }, 'the menu of a popup was not shown');
       });
     });
-  }
-
-  async #select(view: NativeView, owner: AppWindow): Promise<boolean> {
-    if (view.contents.destroyed || owner.destroyed) return false;
-    if (!owner.focused) owner.show();
-    view.contents.focus();
-    return true;
   }
 
   // The tabs of a window have their buttons for this. A popup has this menu.
@@ -61,7 +61,6 @@ export class BrowserPopups {
     const isPaused = tab.controlMode === 'human-paused';
     const item = {
       label: t(isPaused ? 'agentBrowser.resume' : 'agentBrowser.stop'),
-      enabled: isPaused || tab.controlMode === 'agent-active',
       click: () => {
         if (isPaused) tabs.resumePopup(owner.id, handle);
         else tabs.pausePopup(owner.id, handle);
@@ -71,7 +70,31 @@ export class BrowserPopups {
   }
 }
 
-function siteOf(page: PageContents): string {
+/** The site, not the title: that is the page's own word, and it may ask for a password. */
+function frameOf(page: PageContents): FloatingFrame {
   const url = URL.parse(page.url());
-  return url?.host ? url.host : page.url();
+  return { title: url?.host ? url.host : page.url(), closeLabel: t('desktopShell.closePopup') };
+}
+
+const FOCUS_MS = 3000;
+
+/** True once the page has the keyboard. */
+async function focusBrowserPopup(view: NativeView, owner: AppWindow): Promise<boolean> {
+  const { contents } = view;
+  if (contents.destroyed || owner.destroyed) return false;
+  const focused = Promise.withResolvers<boolean>();
+  const timer = setTimeout(() => focused.resolve(false), FOCUS_MS);
+  const stops = [
+    contents.on('focus', () => focused.resolve(true)),
+    contents.on('destroyed', () => focused.resolve(false)),
+  ];
+  view.float(frameOf(contents)); // before the other popups
+  if (!owner.focused) owner.show();
+  contents.focus();
+  try {
+    return await focused.promise;
+  } finally {
+    clearTimeout(timer);
+    for (const stop of stops) stop();
+  }
 }

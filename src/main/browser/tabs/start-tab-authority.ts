@@ -1,4 +1,5 @@
 import { CHANNELS } from '../../../contract/app-contract.ts';
+import { Emitter } from '../../../shared/event.ts';
 import type { BootstrapContext } from '../../composition/service-map.ts';
 import { need } from '../../composition/service-map.ts';
 import { currentAgentObservationIdentity } from '../../conversation/agent-observation.ts';
@@ -10,6 +11,11 @@ import type { TabBindingPersistence } from './workspace-bindings.ts';
 
 const { browser } = CHANNELS;
 
+const controlSent = new Emitter<number>();
+
+/** A window has been told of other tabs, or of a change in one. */
+export const onBrowserControlSent = controlSent.event;
+
 const link: BrowserTabLink = {
   sendTabOp(windowId, operation) {
     const window = appWindowById(windowId);
@@ -17,7 +23,10 @@ const link: BrowserTabLink = {
     emit(window, browser.tabOp, operation);
     return true;
   },
-  sendControl: (windowId, state) => emit(appWindowById(windowId), browser.control, state),
+  sendControl(windowId, state) {
+    emit(appWindowById(windowId), browser.control, state);
+    controlSent.fire(windowId);
+  },
   sendBindings: (windowId, state) => emit(appWindowById(windowId), browser.sessionBindingsChanged, state),
   isWindowFocused: (windowId) => appWindowById(windowId)?.focused === true,
   isWindowVisible(windowId) {

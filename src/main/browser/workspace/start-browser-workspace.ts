@@ -7,6 +7,7 @@ import { createLogger } from '../../logging/logger.ts';
 import { appWindowById } from '../../windows/app-windows.ts';
 import type { BrowserTabAuthority } from '../contracts.ts';
 import { BrowserGuests } from '../guests/browser-guests.ts';
+import { onBrowserControlSent } from '../tabs/start-tab-authority.ts';
 import type { PermissionPrompt } from './site-permissions.ts';
 import { BrowserWorkspaceService } from './workspace-service.ts';
 import { BrowserWorkspaceStore } from './workspace-store.ts';
@@ -55,6 +56,7 @@ export function startBrowserWorkspace({ tabs, desktop }: WorkspaceNeeds): Browse
   browserWorkspace.onChanged(({ windowId, state }) =>
     emit(appWindowById(windowId), CHANNELS.browserWorkspace.changed, state),
   );
+  onBrowserControlSent((windowId) => browserWorkspace.tabsChanged(windowId));
 
   const browserGuests = new BrowserGuests({ tabs, workspace: browserWorkspace });
   partition.onDownload((download) => browserGuests.admitDownload(download));
