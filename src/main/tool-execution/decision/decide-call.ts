@@ -29,13 +29,12 @@ export async function decideCall(call: ToolCall): Promise<void> {
   }
   await untilAborted(signal, manager.ensureProjectRulesLoaded?.(cwd));
   const first = await firstDecision(call, manager);
-  if (call.decide(first).decision === 'ask' && !tool.decisionOverride) {
-    call.decide(await reviewPermission(call, first));
-  }
+  const { decision } = call.decide(first);
   if (call.request.resume) {
-    if (call.decision?.decision === 'deny') refuseDenied(call);
-    return; // what the resume was allowed by is tested right before it runs
+    if (decision === 'deny') refuseDenied(call);
+    return; // the reviewer has been heard; what the call was allowed by is tested right before it runs
   }
+  if (decision === 'ask' && !tool.decisionOverride) call.decide(await reviewPermission(call, first));
   const reviewed = call.issued;
   call.outsidePath = pathOutsideFolders(call);
   if (call.outsidePath !== undefined && isOpenedByRule(call)) {

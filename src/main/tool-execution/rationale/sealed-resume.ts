@@ -56,6 +56,8 @@ export async function passResumeGates(call: ToolCall): Promise<void> {
   call.resumePassed = true;
   const { permissionManager } = call.services;
   if (outcome.answer && permissionManager) takeApproval(call, outcome.answer, permissionManager);
+  const { level: verdictLevel, reason } = resume.request.reevaluation?.reevaluatedVerdict ?? {};
+  if (!outcome.answer && verdictLevel) call.reportReview('auto_approved', { verdictLevel, ...(reason && { reason }) });
 }
 
 export async function finishResume({ request }: ToolCall, succeeded: boolean): Promise<void> {
