@@ -13,6 +13,7 @@ import { usePane } from '../shell/panes/pane-context.ts';
 import { useWindowService } from '../shell/window-services.ts';
 import { PtyTerminalView } from '../terminal/pty-terminal-view.tsx';
 import { SidePanelTerminalTab } from '../terminal-review/side-panel-terminal-tab.tsx';
+import { validateExternalUrl } from '../../../shared/external-url.ts';
 import { normalizeSize, SIDE_PANEL_WIDTH } from '../../../shared/settings/panel-sizes.ts';
 import { ToolActivityTab } from './activity/tool-activity-tab.tsx';
 import { FileWorkspace } from './files/file-workspace.tsx';
@@ -30,7 +31,7 @@ import { SidePanelPage } from './side-panel-page.tsx';
 import type { SidePanelStore } from './side-panel-store.ts';
 import { SubAgentViewer } from './sub-agents/sub-agent-viewer.tsx';
 import { AddTabMenu } from './tabs/add-tab-menu.tsx';
-import type { SideTab } from './tabs/side-tab.ts';
+import type { SideTab, SideTabContent } from './tabs/side-tab.ts';
 import { SidePanelLauncher } from './tabs/side-panel-launcher.tsx';
 import { SideTabContentView } from './tabs/side-tab-content-view.tsx';
 import { SideTabStrip } from './tabs/side-tab-strip.tsx';
@@ -225,6 +226,7 @@ function Launcher({ panel, targets, pages, groups, onOpen }: LauncherProps) {
     const target = isWeb
       ? pages.find(({ url }) => url === place)
       : targets.find((other) => (other.kind === 'file' || other.kind === 'diff') && other.path === place);
+    if (target?.kind === 'url') return pageOf(target);
     return target && ({ source: 'preview', targetId: target.id } as const);
   };
   return (
@@ -233,11 +235,7 @@ function Launcher({ panel, targets, pages, groups, onOpen }: LauncherProps) {
       activity={activity}
       visitedSites={
         pages.length > 0 && (
-          <VisitedPagesPanel
-            api={api}
-            targets={pages}
-            onOpen={({ id }) => panel.openInEphemeral({ source: 'preview', targetId: id })}
-          />
+          <VisitedPagesPanel api={api} targets={pages} onOpen={(target) => panel.openInEphemeral(pageOf(target))} />
         )
       }
       onOpenActivityTab={() => onOpen('activity')}
@@ -254,6 +252,12 @@ function Launcher({ panel, targets, pages, groups, onOpen }: LauncherProps) {
       }}
     />
   );
+}
+
+/** An address that no tab may open is shown as what it is. */
+function pageOf({ id, url }: UrlTarget): SideTabContent {
+  const checked = validateExternalUrl(url);
+  return checked.ok ? { source: 'browser', url: checked.url } : { source: 'preview', targetId: id };
 }
 
 function Targets({ sessionId, targets }: { sessionId: string; targets: readonly PreviewTarget[] }) {

@@ -42,7 +42,7 @@ export function TerminalPaneHeader({ blockActions, cwdNote, inline, access }: Te
 }
 
 /** The last two folders say where one is. */
-function shortPath(path: string): string {
+export function shortPath(path: string): string {
   const parts = path.split(/[/\\]/).filter(Boolean);
   return parts.length > 2 ? `…/${parts.slice(-2).join('/')}` : path;
 }

@@ -11,9 +11,10 @@ import { PaneFrame } from '../shell/panes/pane-frame.tsx';
 import { PtyTerminalMountGuard } from '../shell/pty-terminal-mount-guard.tsx';
 import type { MainViewProps } from '../shell/slots.ts';
 import { useWindowService } from '../shell/window-services.ts';
-import { TerminalChangesView } from '../terminal-review/terminal-changes-view.tsx';
+import { PaneChatToggle } from '../side-panel/work-panel/chat-toggle.tsx';
+import { PaneWorkPanel } from '../side-panel/work-panel/pane-work-panel.tsx';
 import { useTerminalFileReview } from '../terminal-review/terminal-file-reviews.ts';
-import { TerminalPaneHeader } from '../terminal-review/terminal-pane-header.tsx';
+import { shortPath, TerminalPaneHeader } from '../terminal-review/terminal-pane-header.tsx';
 import { TerminalReviewBadge } from '../terminal-review/terminal-review-badge.tsx';
 import { CopyLastCommand } from './copy-last-command.tsx';
 import { PtyTerminalView } from './pty-terminal-view.tsx';
@@ -40,12 +41,16 @@ function OpenTerminal({ surface, paneId, focused }: { surface: MainSurface } & O
   const { tabId, ordinal, cwd, projectRoot } = surface;
   const title = `${t('sidebar.view.terminal')} ${ordinal}`;
   const reviews = useWindowService('terminalFileReviews');
-  const { snapshot, reveal } = useTerminalFileReview(tabId) ?? {};
+  const { snapshot, reveal, changed = 0 } = useTerminalFileReview(tabId) ?? {};
+  const paneChats = useWindowService('paneChats');
   const place = snapshot?.cwd ?? cwd ?? projectRoot;
-  const showChanges = reveal !== undefined && reveal !== null;
   const { isNarrow } = useNarrowWidth(usePane().tile, HEADER_WIDTHS);
   const badge = <TerminalReviewBadge tabId={tabId} />;
   const close = () => commands.close(tabId);
+  const token = reveal?.token;
+  useEffect(() => {
+    if (token !== undefined && reviews.takeReveal(token)) paneChats.update(tabId, { open: true, tab: 'changes' });
+  }, [reviews, paneChats, tabId, token]);
   // The next start of the application begins where the user was, as long as that is in the project.
   useEffect(() => {
     if (isPathWithin(projectRoot, place)) surfaces.setCwd(tabId, place);
@@ -75,6 +80,7 @@ function OpenTerminal({ surface, paneId, focused }: { surface: MainSurface } & O
           </Button>
         </>
       }
+      trailing={<PaneChatToggle kind="terminal" tabId={tabId} />}
     >
       <div className="flex size-full flex-col">
         {isNarrow && <div className="flex shrink-0 px-1.5 pb-1 empty:hidden">{badge}</div>}
@@ -85,28 +91,17 @@ function OpenTerminal({ surface, paneId, focused }: { surface: MainSurface } & O
                 {...{ tabId, purpose, projectRoot }}
                 label={title}
                 cwd={cwd ?? projectRoot}
-                focused={focused && !showChanges}
+                focused={focused}
                 onClose={close}
               />
             )}
           </PtyTerminalMountGuard>
         </div>
       </div>
-      {showChanges && (
-        <div className="absolute inset-0 z-10 flex flex-col bg-background">
-          <Button
-            size="sm"
-            variant="ghost"
-            className="m-1 self-start px-2!"
-            data-testid="terminal-changes-back"
-            onClick={() => reviews.update(tabId, { reveal: null })}
-          >
-            <Icon name="arrowLeft" />
-            {t('terminalFileReview.backToTerminal')}
-          </Button>
-          <TerminalChangesView tabId={tabId} visible />
-        </div>
-      )}
+      <PaneWorkPanel
+        surface={{ kind: 'terminal', tabId, name: title, detail: shortPath(place), detailTitle: place }}
+        changesTab={changed}
+      />
     </PaneFrame>
   );
 }

@@ -5,6 +5,9 @@ import type { MainViewProps } from '../../shell/slots.ts';
 import { type MainSurface, useMainSurfaces } from '../../shell/surfaces/main-surfaces.ts';
 import { useWindowService } from '../../shell/window-services.ts';
 import { hostOf } from '../../side-panel/tabs/side-tab-title.ts';
+import { PaneChatToggle } from '../../side-panel/work-panel/chat-toggle.tsx';
+import { usePaneChat } from '../../side-panel/work-panel/pane-chats.ts';
+import { PaneWorkPanel } from '../../side-panel/work-panel/pane-work-panel.tsx';
 import { usePageHandle, useSurfaceNavigationState } from './page-navigation.ts';
 import { WebPanel } from './web-panel.tsx';
 
@@ -28,14 +31,31 @@ function OpenPage({ surface, paneId, focused }: { surface: MainSurface } & Pick<
   const guest = usePageHandle(tabId);
   const navigation = useSurfaceNavigationState(guest);
   const address = navigation.url ?? url ?? undefined;
-  const title = navigation.title?.trim() || (address && hostOf(address)) || `${t('sidebar.view.web')} ${ordinal}`;
+  const host = address && hostOf(address);
+  const chat = usePaneChat(tabId);
+  const title = navigation.title?.trim() || host || `${t('sidebar.view.web')} ${ordinal}`;
   return (
-    <PaneFrame title={title} icon="globe" description={address}>
+    <PaneFrame
+      title={title}
+      icon="globe"
+      description={address}
+      trailing={<PaneChatToggle kind="browser" tabId={tabId} />}
+    >
       <WebPanel
         {...{ api, surface, guest, navigation }}
         location={`pane:${paneId}`}
         attended={focused}
+        {...(chat.open && { composerGroupId: `side:pane:${paneId}` })}
         onNavigate={(next) => surfaces.setUrl(tabId, next)}
+      />
+      <PaneWorkPanel
+        surface={{
+          kind: 'browser',
+          tabId,
+          name: title,
+          ...(host && host !== title && { detail: host, detailTitle: address! }),
+        }}
+        changesTab={null}
       />
     </PaneFrame>
   );

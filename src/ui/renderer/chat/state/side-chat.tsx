@@ -77,7 +77,9 @@ function AvailableSideChat(props: SideChatProps) {
       )}
       <TranscriptViewport>
         {entries.length === 0 ? (
-          <EmptyState title={t('chatPreviewRail.sideChat.empty')} />
+          <EmptyState
+            title={t(boundSurface ? `sideChatTarget.empty.${boundSurface.kind}` : 'chatPreviewRail.sideChat.empty')}
+          />
         ) : (
           <Transcript entries={entries} streaming={isStreaming} currentSessionId={sessionId ?? undefined} />
         )}

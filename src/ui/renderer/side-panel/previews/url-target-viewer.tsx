@@ -1,9 +1,13 @@
+import { use } from 'react';
 import { validateExternalUrl } from '../../../../shared/external-url.ts';
 import { useI18n } from '../../i18n-provider.tsx';
 import { Button } from '../../kit/button.tsx';
 import { EmptyState } from '../../kit/empty-state.tsx';
 import { Icon } from '../../kit/icon.tsx';
 import type { QorApi } from '../../qor-api.ts';
+import { PaneContext } from '../../shell/panes/pane-context.ts';
+import { WindowServicesContext } from '../../shell/window-services.ts';
+import type { SidePanelStore } from '../side-panel-store.ts';
 import { CopyValueButton } from './copy-value-button.tsx';
 import type { UrlTarget } from './preview-target.ts';
 
@@ -13,9 +17,10 @@ export interface UrlTargetViewerProps {
   showHeader?: boolean;
 }
 
-/** An address of the web. This window draws no page itself, so it leads to the user's browser. */
+/** An address of the web that was met in a conversation. Its page is opened only when the user wants to see it. */
 export function UrlTargetViewer({ api, target: { title, url }, showHeader = true }: UrlTargetViewerProps) {
   const { t } = useI18n();
+  const panel = useOwnPanel();
   const checked = validateExternalUrl(url);
   if (!checked.ok) {
     return (
@@ -32,6 +37,7 @@ export function UrlTargetViewer({ api, target: { title, url }, showHeader = true
     api.openExternalUrl(checked.url).catch((error: unknown) => console.warn('[side-panel] not opened:', error));
   };
   const label = t('chatPreviewRail.openUrl');
+  const openHere = panel && (() => panel.openPinned({ source: 'browser', url: checked.url }));
   return (
     <div data-testid="chat-side-panel-url-viewer" className="flex min-h-0 flex-1 flex-col">
       {showHeader && (
@@ -51,9 +57,19 @@ export function UrlTargetViewer({ api, target: { title, url }, showHeader = true
       <EmptyState
         align="center"
         className="m-auto"
-        title={t('chatPreviewRail.pageUnavailable')}
-        action={{ label, icon: <Icon name="external" />, onClick: open }}
+        title={title}
+        {...(openHere && {
+          action: { label: t('chatPreviewRail.openPage'), icon: <Icon name="globe" />, onClick: openHere },
+        })}
+        links={[{ label, onClick: open }]}
       />
     </div>
   );
+}
+
+/** The panel that this stands in. */
+function useOwnPanel(): SidePanelStore | undefined {
+  const { sidePanels } = use(WindowServicesContext);
+  const pane = use(PaneContext);
+  return pane && sidePanels?.get(pane.paneId);
 }

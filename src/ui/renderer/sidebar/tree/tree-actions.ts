@@ -28,7 +28,7 @@ export class TreeActions {
   }
 
   openerOf = (row: SessionRow): (() => void) | undefined => {
-    const { conversationActions, surfaceCommands, mainSurfaces } = this.#services;
+    const { conversationActions, surfaceCommands, mainSurfaces, paneChats } = this.#services;
     const { workBoard, subAgentConversations, sideChats } = sidebarNeighboursOf(this.#services);
     const { id, family, workBoardItemId, paneTabId, originSessionId } = row;
     switch (family) {
@@ -42,7 +42,12 @@ export class TreeActions {
       case 'subagent':
         return subAgentConversations && this.#then(() => subAgentConversations.open(row));
       case 'side-chat':
-        if (paneTabId && mainSurfaces.get(paneTabId)) return this.#then(() => surfaceCommands.open(paneTabId));
+        if (paneTabId && mainSurfaces.get(paneTabId)) {
+          return this.#then(() => {
+            surfaceCommands.open(paneTabId);
+            paneChats.update(paneTabId, { open: true, tab: 'chat' });
+          });
+        }
         return sideChats && originSessionId ? this.#then(() => sideChats.open(originSessionId, id)) : undefined;
     }
   };
