@@ -242,7 +242,7 @@ export class Guests {
       case 'menu':
         return events.fire('context-menu', news.menu);
       case 'keys':
-        return (contents as Contents).isAgentInput(undefined, 'keydown') ? undefined : this.#needs.onKeys(news.keys);
+        return this.#needs.onKeys(news.keys);
       case 'head':
         (contents as Contents).setTitle(news.title);
         return void this.#tellFavicon(guest, contents as Contents, news.favicons);

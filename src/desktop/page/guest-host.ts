@@ -3,8 +3,10 @@
 import type { GuestLink } from '../../shared/guest-element.ts';
 import type { FromPage, GuestNews, ToPage } from '../link-messages.ts';
 import { browserWire as wire } from './browser-wire.ts';
+import { AGENT_TWIST } from '../page-input.ts';
 import { followContextMenu, takesText } from './context-menu.ts';
 import type { GuestLayer } from './guest-page.ts';
+import { isAgentKey } from './stray-keys.ts';
 import { followGuestKeys } from './window-keys.ts';
 import { LAYER, linkWorlds } from './world-link.ts';
 
@@ -61,7 +63,15 @@ function watchInput(event: Event): void {
     if (cursor !== shownCursor) tell({ kind: 'cursor', cursor: (shownCursor = cursor) });
   }
   if (type !== 'pointermove' || buttons)
-    tell({ kind: 'input', type, x: x ?? 0, y: y ?? 0, button, twist, key: (event as KeyboardEvent).key });
+    tell({
+      kind: 'input',
+      type,
+      x: x ?? 0,
+      y: y ?? 0,
+      button,
+      twist: isAgentKey(event) ? AGENT_TWIST : twist,
+      key: (event as KeyboardEvent).key,
+    });
 }
 const INPUT = ['pointermove', 'pointerdown', 'pointerup', 'wheel', 'touchstart', 'touchend', 'keydown'];
 for (const type of INPUT) addEventListener(type, watchInput, { capture: true, passive: true });

@@ -3,12 +3,14 @@
 // time, which no key of a user is.
 const KEYS = ['keydown', 'keypress', 'keyup'] as const;
 
+export const isAgentKey = (event: Event): boolean => event instanceof KeyboardEvent && event.timeStamp <= 0;
+
 export function dropStrayKeys(): void {
   for (const type of KEYS)
     addEventListener(
       type,
       (event) => {
-        if (!event.isTrusted || event.timeStamp > 0) return;
+        if (!event.isTrusted || !isAgentKey(event)) return;
         event.preventDefault();
         event.stopImmediatePropagation();
       },

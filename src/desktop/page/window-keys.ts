@@ -1,6 +1,7 @@
 // The keys of a window. The browser that shows it has commands of its own on many of them, and none of those may act on our
 // page: they open its windows, its history and its dialogs.
 import type { WindowNews } from '../link-messages.ts';
+import { isAgentKey } from './stray-keys.ts';
 
 const isMac = navigator.platform.startsWith('Mac');
 
@@ -30,7 +31,7 @@ export function followGuestKeys(tell: (keys: string) => void): void {
   afterPage((event) => {
     if (isBrowserCommand(event)) event.preventDefault();
     const isTyped = isAlone(event) && !/^F\d/.test(event.key);
-    if (event.isTrusted && !event.repeat && !isTyped) tell(heldKeys(event));
+    if (event.isTrusted && !isAgentKey(event) && !event.repeat && !isTyped) tell(heldKeys(event));
   });
 }
 
