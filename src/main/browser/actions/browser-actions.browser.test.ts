@@ -3,6 +3,7 @@ import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { inPage as inWindow } from '../../../../test/desktop/test-shell.ts';
 import { browserOrigin } from '../tabs/browser-origin.ts';
 import { openAgentPage, site } from './browser-actions.fixture.ts';
@@ -207,17 +208,16 @@ test('keys, drags, files and questions of a page end as the agent is told', asyn
   assert.deepEqual([picture.width, picture.height], [100, 50]);
 
   // Nobody presses anything in a window that shows nothing, but its pages can be read.
-  const minimized = new Promise((resolve) => window.on('minimize', resolve));
+  const frame = () => inPage('new Promise((done) => requestAnimationFrame(() => done(true)))');
   window.minimize();
-  await minimized;
+  while (await Promise.race([frame(), sleep(1000)])); // the last frames still come
   await assert.rejects(
     act((context) => actions.click(context, target)),
     { code: 'tab-not-laid-out' },
   );
   const ask = await find('"Ask"');
-  const restored = new Promise((resolve) => window.on('restore', resolve));
   window.show();
-  await restored;
+  await frame();
 
   await assert.rejects(
     act((context) => actions.click(context, ask)),
