@@ -25,7 +25,7 @@ export default {
   'toolApprovalDialog.rowCwdEnv': 'Folder',
   'toolApprovalDialog.rowLimits': 'Limits',
   'toolApprovalDialog.rowInput': 'Input',
-  'toolApprovalDialog.rowPurpose': "Agent's reason",
+  'toolApprovalDialog.rowPurpose': 'Agent says',
   'toolApprovalDialog.rowVerdict': 'Why it asks',
   'toolApprovalDialog.rowSandbox': 'Sandbox',
   'toolApprovalDialog.riskLow': 'Low risk',
