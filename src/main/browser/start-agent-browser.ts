@@ -6,17 +6,13 @@ import { withToolApprovalWait } from '../tool-execution/ceiling.ts';
 import { untilAborted } from '../tool-execution/until-aborted.ts';
 import { appWindowById, appWindowOf } from '../windows/app-windows.ts';
 import type { BrowserActions } from './actions/types.ts';
-import { captureBrowserPreview } from './capture/capture-preview.ts';
 import { BrowserActionError, type BrowserTabAuthority } from './contracts.ts';
 import type { BrowserGuests } from './guests/browser-guests.ts';
 import { BrowserObservation } from './observation/browser-observation.ts';
+import { pictureTab } from './observation/picture-tab.ts';
 import { resolveSessionWindow } from './tabs/session-window.ts';
 import { createBrowserTools } from './tools/browser-tools.ts';
 import type { BrowserUploadDestination } from './uploads/upload-selection.ts';
-import { withDebugSession } from './workspace/live-tab.ts';
-
-/** A page that has just been driven is ready to be pictured. One that is not holds up nobody. */
-const PREVIEW_MS = 1_000;
 
 interface AgentBrowserNeeds {
   readonly tabs: BrowserTabAuthority;
@@ -46,12 +42,7 @@ export function startAgentBrowser(
     createBrowserTools({
       ...{ tabs, windowOf, liveOriginSessionId },
       loadActions: () => (actions ??= loadActions(tabs)),
-      capturePreview: async ({ guest }, signal) =>
-        guest
-          ? ((await withDebugSession(guest, (session) =>
-              captureBrowserPreview(session, { signal, timeoutMs: PREVIEW_MS }),
-            )) ?? undefined)
-          : undefined,
+      capturePreview: async ({ guest }, signal) => (guest ? pictureTab(guest, signal) : undefined),
     }),
   );
   return observation;

@@ -18,6 +18,13 @@ export interface StreamListener {
   failed(error: unknown): void;
 }
 
+export interface PictureSize {
+  readonly width: number;
+  readonly height: number;
+}
+
+const LIVE: PictureSize = { width: limits.previewMaxWidth, height: limits.previewMaxHeight };
+
 interface Cast {
   readonly data: string;
   readonly sessionId: number;
@@ -29,6 +36,7 @@ export class TabStream {
   readonly #guest: BrowserGuest;
   readonly #listener: StreamListener;
   readonly #lifetime = new DisposableStack();
+  readonly #size: PictureSize;
   #session: DebugSession | undefined;
   #frame = 0;
   #isShown = true;
@@ -40,8 +48,9 @@ export class TabStream {
   /** When the page began another document of which nothing was shown yet. */
   #newDocumentAt: number | undefined = Date.now();
 
-  constructor(guest: BrowserGuest, listener: StreamListener) {
+  constructor(guest: BrowserGuest, listener: StreamListener, size: PictureSize = LIVE) {
     this.#guest = guest;
+    this.#size = size;
     this.#listener = listener;
     this.#lifetime.defer(() => clearTimeout(this.#timer));
     this.#lifetime.defer(
@@ -75,9 +84,10 @@ export class TabStream {
         if (method === 'Page.screencastFrame') this.#take(params as Cast);
       }),
     );
-    const { previewJpegQuality: quality, previewMaxWidth: maxWidth, previewMaxHeight: maxHeight } = limits;
+    const { width: maxWidth, height: maxHeight } = this.#size;
+    const format = { format: 'jpeg', quality: limits.previewJpegQuality };
     await session.send('Page.enable');
-    await session.send('Page.startScreencast', { format: 'jpeg', quality, maxWidth, maxHeight });
+    await session.send('Page.startScreencast', { ...format, maxWidth, maxHeight });
   }
 
   #take(cast: Cast): void {
@@ -105,7 +115,7 @@ export class TabStream {
     if (!this.#next) return;
     const { data, metadata } = this.#next.cast;
     const { deviceWidth, deviceHeight } = metadata;
-    const scale = Math.min(1, limits.previewMaxWidth / deviceWidth, limits.previewMaxHeight / deviceHeight);
+    const scale = Math.min(1, this.#size.width / deviceWidth, this.#size.height / deviceHeight);
     this.#next = undefined;
     this.#newDocumentAt = undefined;
     this.#isShown = false;
