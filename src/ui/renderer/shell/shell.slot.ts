@@ -83,6 +83,7 @@ function createShell(services: WindowServices): Partial<WindowServices> {
       sinks,
       projectRootOf,
       currentUrl: (tabId) => pages?.currentUrl(tabId),
+      onPagesChanged: (listener) => pages?.subscribe(listener) ?? (() => {}),
       save: (mainLayout, activeView) => arrangement.write({ mainLayout, activeView }),
     },
     restored,

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { MainLayout } from '../../../../shared/main-layout.ts';
+import { Emitter } from '../../../../shared/event.ts';
+import type { MainLayout, SideTabRecord } from '../../../../shared/main-layout.ts';
 import { LayoutKeeper, paneStateOf, restoreMainLayout, surfacesOf } from './layout-keeper.ts';
 import { MainSurfaces } from '../surfaces/main-surfaces.ts';
 import { CHAT, PaneLayout } from './pane-layout.ts';
-import { SideTabSinks } from '../surfaces/side-tab-sinks.ts';
+import { type SideTabSink, SideTabSinks } from '../surfaces/side-tab-sinks.ts';
 import { TerminalNumbers } from '../surfaces/tab-ids.ts';
 
 const projectRoot = '/work';
@@ -52,12 +53,24 @@ function open(t: TestContext, restored: MainLayout | undefined) {
   const sinks = new SideTabSinks();
   const writes: MainLayout[] = [];
   const save = (next: MainLayout) => void writes.push(next);
-  const needs = { layout, surfaces, sinks, save, projectRootOf: () => projectRoot, currentUrl: () => undefined };
+  const pages = new Map<string, string>();
+  const moved = new Emitter<void>();
+  const currentUrl = (tabId: string) => pages.get(tabId);
+  const needs = {
+    layout,
+    surfaces,
+    sinks,
+    save,
+    projectRootOf: () => projectRoot,
+    currentUrl,
+    onPagesChanged: moved.event,
+  };
   return {
     layout,
     surfaces,
     sinks,
     writes,
+    goTo: (tabId: string, url: string) => (pages.set(tabId, url), moved.fire()),
     keeper: new LayoutKeeper(needs, restored),
   };
 }
@@ -93,6 +106,26 @@ test('several changes are written once, and a window that closes writes what sti
   assert.deepEqual([main?.kind, main?.kind === 'plugin' && main.pluginId], ['plugin', 'mail']);
   t.mock.timers.tick(1000);
   assert.equal(writes.length, 2);
+});
+
+test('a page beside a chat comes back where it went, and one without an address keeps nothing from being written', (t) => {
+  const { sinks, writes, goTo } = open(t, undefined);
+  const tab: SideTabRecord = {
+    kind: 'browser',
+    tabId: 'browser:0123abcd-5',
+    ordinal: 1,
+    cwd: null,
+    url: 'about:blank',
+  };
+  sinks.register('main', { snapshot: () => [tab] } as unknown as SideTabSink);
+  sinks.changed();
+  t.mock.timers.tick(500);
+  goTo(tab.tabId, 'https://a.test/next');
+  t.mock.timers.tick(500);
+  assert.deepEqual(
+    writes.map(({ sideTabs }) => sideTabs['main']?.[0]?.url),
+    [null, 'https://a.test/next'],
+  );
 });
 
 test('a layout of another program, or without the main chat, is not used', (t) => {

@@ -66,6 +66,8 @@ interface LayoutKeeperNeeds {
   surfaces: MainSurfaces;
   sinks: SideTabSinks;
   currentUrl: (tabId: string) => string | undefined;
+  /** Pages go on to other addresses, also where nobody looks. */
+  onPagesChanged: (listener: () => void) => () => void;
   projectRootOf: (paneId: string) => string | undefined;
   save: (layout: MainLayout, activeView: string) => void;
 }
@@ -86,9 +88,9 @@ export class LayoutKeeper {
     this.#needs = needs;
     this.#savedSideTabs = restored?.sideTabs ?? {};
     this.#written = this.#text(this.current());
-    for (const event of [needs.layout.subscribe, needs.surfaces.subscribe, needs.sinks.onChanged]) {
+    const { layout, surfaces, sinks, onPagesChanged } = needs;
+    for (const event of [layout.subscribe, surfaces.subscribe, sinks.onChanged, onPagesChanged])
       event(() => this.#writeSoon());
-    }
   }
 
   /** The tabs that the side panel of the pane had when the window was last open. */
@@ -108,7 +110,7 @@ export class LayoutKeeper {
       sideTabs: Object.fromEntries(
         groups.flatMap(({ id }) => {
           const tabs = this.#needs.sinks.get(id)?.snapshot() ?? this.sideTabsOf(id);
-          return tabs.length > 0 ? [[id, [...tabs]]] : [];
+          return tabs.length > 0 ? [[id, tabs.map((tab) => this.#whereItIs(tab))]] : [];
         }),
       ),
       openSurfaces: surfaces.getSnapshot().map((surface) => this.#recordOf(surface)),
@@ -179,6 +181,16 @@ export class LayoutKeeper {
     return tabId;
   }
 
+  #whereItIs(tab: SideTabRecord): SideTabRecord {
+    return tab.kind === 'browser' ? { ...tab, url: this.#addressOf(tab.tabId, tab.url) } : tab;
+  }
+
+  /** Only pages of the web are opened again; a blank page is a blank page. */
+  #addressOf(tabId: string, opened: string | null): string | null {
+    const url = this.#needs.currentUrl(tabId) ?? opened;
+    return url && /^https?:$/.test(URL.parse(url)?.protocol ?? '') ? url : null;
+  }
+
   #recordOf(surface: MainSurface): MainSurfaceRecord {
     const { tabId, kind, ordinal, url, cwd, projectRoot, folder } = surface;
     const base = { tabId, ordinal, projectRoot };
@@ -188,12 +200,7 @@ export class LayoutKeeper {
       case 'terminal':
         return { ...base, kind, cwd, url: null };
       case 'browser':
-        return { ...base, kind, cwd: null, url: webAddress(this.#needs.currentUrl(tabId) ?? url) };
+        return { ...base, kind, cwd: null, url: this.#addressOf(tabId, url) };
     }
   }
-}
-
-/** Only pages of the web are opened again; a blank page is a blank page. */
-function webAddress(url: string | null): string | null {
-  return url && /^https?:$/.test(URL.parse(url)?.protocol ?? '') ? url : null;
 }
