@@ -1,6 +1,11 @@
 // What agents do in pages, one action at a time. Each has the page for itself as long as its lease and the user allow, and
 // leaves it as soon as either ends.
-import { type BrowserActionContext, BrowserActionError, type BrowserTabAuthority } from '../contracts.ts';
+import {
+  type BrowserActionContext,
+  BrowserActionError,
+  type BrowserGuest,
+  type BrowserTabAuthority,
+} from '../contracts.ts';
 import { browserOrigin } from '../tabs/browser-origin.ts';
 import { browserControlLifecycle } from '../tabs/control-lifecycle.ts';
 import type { BrowserUploadDestination } from '../uploads/upload-selection.ts';
@@ -43,6 +48,7 @@ interface Driving {
 
 export function createBrowserActions({ tabs, pickFiles }: BrowserActionsNeeds): BrowserActions {
   const refs = new BrowserRefTable();
+  const named = new WeakSet<BrowserGuest>();
   const sessions = new PageSessions();
   const layout = new LayoutLeases((guestId, awake) => tabs.setAgentTabAwake(guestId, awake));
   const uploads = new FileUploads(pickFiles);
@@ -131,6 +137,8 @@ export function createBrowserActions({ tabs, pickFiles }: BrowserActionsNeeds): 
         const selectOptions = await readSelects(page, nodes);
         const frameOrigins = await readFrameOrigins(session);
         const identity = { pageUrl: guest.url(), loaderId, documentId: tab.documentId };
+        if (!named.has(guest)) guest.on('destroyed', () => refs.dropTab(tab.handle));
+        named.add(guest);
         const rendered = renderSnapshot(refs, tab.handle, identity, nodes, { ...options, selectOptions, frameOrigins });
         return { url: guest.url(), title: guest.title(), ...rendered };
       }),
@@ -150,7 +158,6 @@ export function createBrowserActions({ tabs, pickFiles }: BrowserActionsNeeds): 
     },
     select: (context, ref, value) => drive(context, (page) => elements.select(page, ref, value)),
     upload: (context, ref) => drive(context, (page) => uploads.upload(page, ref)),
-    dropTab: (handle) => refs.dropTab(handle),
   };
 }
 

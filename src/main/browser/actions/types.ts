@@ -71,6 +71,4 @@ export interface BrowserActions {
   select(context: BrowserActionContext, ref: string, value: string): Promise<void>;
   /** The user picks the files: no agent names one. */
   upload(context: BrowserActionContext, ref: string): Promise<BrowserUploadResult>;
-  /** Forgets the elements of a tab that is gone. */
-  dropTab(handle: string): void;
 }

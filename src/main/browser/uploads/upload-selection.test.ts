@@ -15,6 +15,7 @@ import {
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { test, type TestContext } from 'node:test';
+import { disposeBrowserUploads } from './live-uploads.ts';
 import { type BrowserUploadDestination, stageBrowserUpload } from './upload-selection.ts';
 
 const destination = (more: Partial<BrowserUploadDestination> = {}): BrowserUploadDestination => ({
@@ -124,4 +125,14 @@ test('a file that somebody puts in the place of a staged one is not deleted', as
   await rename(await file('theirs.txt'), staged);
   await assert.rejects(selection?.release() ?? Promise.resolve(), /its replacement was preserved/);
   assert.equal(await readFile(staged, 'utf8'), 'theirs.txt');
+});
+
+test('at the end of the program no copy stays behind, and none is made any more', async (t) => {
+  const { file, stage, left } = await folders(t);
+  const picked = await file('mine.txt');
+  await stage([picked]);
+  assert.equal((await left()).length, 1);
+  await disposeBrowserUploads().catch(() => {}); // the file of the test above is not ours
+  assert.deepEqual(await left(), []);
+  await assert.rejects(stage([picked]), /shutting down/);
 });

@@ -6,6 +6,7 @@ import { basename, extname, isAbsolute, join } from 'node:path';
 import { homeNamespace } from '../../home/home-namespace.ts';
 import { sensitiveFilePattern } from '../../shell-analysis/paths/file-admission.ts';
 import { assertBrowserSignal, BrowserActionError } from '../contracts.ts';
+import { liveUploads } from './live-uploads.ts';
 import {
   OPEN_SAFELY,
   readBoundedFile,
@@ -64,13 +65,11 @@ const revoked = (message = 'the upload selection is no longer valid; choose file
   failure('upload-revoked', message);
 const cleanupFailed = () => failure('upload-cleanup-failed', 'upload staging cleanup could not be completed');
 
-const live = new Set<BrowserUploadSelection>();
 let stagedBytes = 0;
-let isShuttingDown = false;
 
 function assertUploadActive(signal: AbortSignal): void {
   assertBrowserSignal(signal);
-  if (isShuttingDown) throw revoked('browser uploads are shutting down');
+  if (liveUploads.areEnding) throw revoked('browser uploads are shutting down');
 }
 
 /** Nothing when the user picked nothing. */
@@ -116,7 +115,7 @@ export async function stageBrowserUpload(
       bytes,
     } as const);
     const selection = new BrowserUploadSelection(frozen, staging, result);
-    live.add(selection);
+    liveUploads.add(selection);
     return selection;
   } catch (error) {
     await staging.remove();
@@ -276,7 +275,7 @@ export class BrowserUploadSelection {
     await this.#delivered.remove();
     await this.#staged.remove();
     this.#count(-this.#bytes);
-    live.delete(this);
+    liveUploads.delete(this);
   }
 
   #count(bytes: number): void {
@@ -295,10 +294,4 @@ async function readStagedFile(staged: StagedFile, check: () => void): Promise<Bu
   const content = await readBoundedFile(file, Number(opened.size), check, refused);
   if (!sameFile(await file.stat({ bigint: true }), staged)) throw refused();
   return content;
-}
-
-/** At the end of the program. */
-export async function disposeBrowserUploads(): Promise<void> {
-  isShuttingDown = true;
-  await Promise.all([...live].map((selection) => selection.release()));
 }

@@ -3,6 +3,7 @@ import type { BrowserObservation } from '../../browser/observation/browser-obser
 import { startNativeSurfaces } from '../../browser/native-surfaces/start-native-surfaces.ts';
 import { startAgentBrowser } from '../../browser/start-agent-browser.ts';
 import { startTabAuthority } from '../../browser/tabs/start-tab-authority.ts';
+import { disposeBrowserUploads } from '../../browser/uploads/live-uploads.ts';
 import {
   type BrowserWorkspaceServices,
   startBrowserWorkspace,
@@ -33,5 +34,8 @@ export const browser: CompositionModule = {
     const browserObservation = startAgentBrowser(context, { tabs, browserGuests });
     return { browserTabAuthority: tabs, ...workspace, browserNativeSurfaces, browserObservation };
   },
-  shutdown: { 'browser-tab-bindings': ({ services }) => services?.browserTabAuthority?.flushBindingWrites() },
+  shutdown: {
+    'browser-tab-bindings': ({ services }) =>
+      Promise.all([services?.browserTabAuthority?.flushBindingWrites(), disposeBrowserUploads()]),
+  },
 };
