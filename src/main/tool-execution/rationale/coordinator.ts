@@ -43,7 +43,7 @@ import {
 } from './policy-snapshot.ts';
 import type { MaterializedControl, RationaleCandidate, RationaleRuntime } from './rationale-candidate.ts';
 import { createResumeGates } from './resume-gates.ts';
-import type { InProcessRationaleTicketStore, RationaleTicketCasExpectation } from './ticket-store.ts';
+import { type InProcessRationaleTicketStore, toRationaleTicketCasExpectation as asSeen } from './ticket-store.ts';
 
 // Leads the risky calls of one request of the user from the reviewer's refusal to the one start that they may get: by the
 // reviewer who has heard the model's reason, or by the user. Each move is made in the ticket store, which allows it once.
@@ -253,7 +253,7 @@ export class RationaleCoordinator implements RationaleRuntime {
       ...candidate,
       anchorId: candidate.requestAnchor.anchorId,
       canonicalTargets,
-      ...deriveActionEffects({ ...candidate, canonicalTargets }),
+      ...deriveActionEffects(candidate),
       policyEpoch: getPolicySnapshot().epoch,
       registryGeneration: getRegistryGeneration(),
       sandboxGeneration: getSandboxGeneration(),
@@ -361,16 +361,3 @@ export class RationaleCoordinator implements RationaleRuntime {
     await candidate.recordTerminalDenial(reason);
   }
 }
-
-const asSeen = ({
-  sessionId,
-  control,
-  ticket,
-  version,
-}: HostRationaleTicketSnapshot): RationaleTicketCasExpectation => ({
-  sessionId,
-  ticketId: control.ticketId,
-  actionDigest: control.action.actionDigest,
-  expectedState: ticket.state,
-  expectedVersion: version,
-});

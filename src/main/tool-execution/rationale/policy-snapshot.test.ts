@@ -6,7 +6,6 @@ import {
   approveRationalePolicyTransition,
   detailsOfPolicyTransition,
   getRationalePolicySnapshot,
-  isApprovedDirectoryAddition,
 } from './policy-snapshot.ts';
 
 const policy = ({ permission = '1', hooks = '1', scripts = '1', folders = ['/b', '/a'] } = {}) =>
@@ -30,18 +29,13 @@ function approve(
 }
 
 const ruleSaved = { permission: { from: '1', to: '2' } };
-const opened = (directory: string, to: string[]) => ({
-  directories: { scope: 'always', directory, from: ['/a', '/b'], to },
-});
 
 for (const [name, after, saved, isApproved] of [
   ['the rule that its card saved', policy({ permission: '2' }), ruleSaved, true],
-  ['a folder that its card opened', policy({ folders: ['/c', '/a', '/b'] }), opened('/c', ['/a', '/b', '/c']), true],
   ['a rule saved elsewhere', policy({ permission: '3' }), ruleSaved, false],
   ['a rule and a new script hook', policy({ permission: '2', scripts: '2' }), ruleSaved, false],
   ['a rule and a new hook', policy({ permission: '2', hooks: '2' }), ruleSaved, false],
   ['a folder opened elsewhere', policy({ folders: ['/c', '/a', '/b'] }), ruleSaved, false],
-  ['two folders', policy({ folders: ['/a', '/b', '/c', '/d'] }), opened('/c', ['/a', '/b', '/c', '/d']), false],
   ['a policy that nobody read', { ...policy({ permission: '2' }) }, ruleSaved, false],
 ] as const) {
   test(`an allowed call ${isApproved ? 'outlives' : 'ends with'} ${name}`, () => {
@@ -54,18 +48,6 @@ for (const [name, after, saved, isApproved] of [
 test('the same policy has the same epoch, in whatever order its folders stand', () => {
   assert.equal(policy().epoch, policy({ folders: ['/a', '/b', '/a'] }).epoch);
   assert.notEqual(policy().epoch, policy({ folders: ['/a'] }).epoch);
-});
-
-test('an opened folder replaces only what lies in it', () => {
-  const [token] = approve(policy({ folders: ['/a', '/b', '/work'] }), opened('/work', ['/a', '/b', '/work']));
-  const isAddition = (beforeDirectories: string[], currentDirectories: string[]) =>
-    isApprovedDirectoryAddition(token!, { beforeDirectories, currentDirectories });
-  assert.ok(isAddition(['/a', '/work/x'], ['/a', '/work/']));
-  assert.ok(!isAddition(['/a', '/work/x'], ['/work']));
-  assert.ok(!isAddition(['/a', '/workshop'], ['/a', '/work']));
-  assert.ok(!isAddition(['/a'], ['/a', '/work', '/c']));
-  assert.ok(!isAddition(['/a', '/work/../c'], ['/a', '/work']));
-  assert.ok(!isApprovedDirectoryAddition({ ...token! }, { beforeDirectories: [], currentDirectories: ['/work'] }));
 });
 
 test('a call is told by what it reaches, or by its tool', () => {

@@ -1,9 +1,7 @@
 import { canonicalJsonEqual } from '../../../shared/canonical-json.ts';
-import { isPathWithin } from '../../../shared/path-within.ts';
 import { approvalsGeneration } from '../../permissions/answers/approval-memory.ts';
 import { type ApprovalPolicyMutation, canonicalFolders } from '../../permissions/approval/policy-changes.ts';
 import type { ApprovalDecision } from '../../permissions/contracts.ts';
-import { pathKey } from '../../workspace/canonical-path.ts';
 import { digestOf } from './contracts/canonical-record.ts';
 import { isDigest } from './contracts/fields.ts';
 
@@ -42,7 +40,6 @@ interface TransitionDetails {
   readonly requestId: string;
   readonly beforeEpoch: string;
   readonly currentEpoch: string;
-  readonly directory?: string;
 }
 
 const issuedSnapshots = new WeakSet<RationalePolicySnapshot>();
@@ -81,18 +78,14 @@ export function approveRationalePolicyTransition(change: {
     isDigest(actionDigest);
   const mutation = isAnswered ? approvalGate.consumeApprovalPolicyMutation?.(decision) : undefined;
   if (!mutation) return null;
-  const { permission, approvals, directories } = mutation;
-  const [from, to] = [before.additionalDirectories, after.additionalDirectories];
-  const opensFolder = !canonicalJsonEqual(from, to);
+  const { permission, approvals } = mutation;
   const isApproved =
     before.hooks === after.hooks &&
     before.scriptHooks === after.scriptHooks &&
     isChange(permission, before.permission, after.permission) &&
     isChange(approvals, before.approvals, after.approvals) &&
-    (!opensFolder ||
-      (directories !== undefined &&
-        canonicalJsonEqual([directories.from, directories.to], [from, to]) &&
-        canonicalJsonEqual(to, canonicalFolders([...from, directories.directory]))));
+    // A call that needs another folder is never justified, so no card of a justified one opens any.
+    canonicalJsonEqual(before.additionalDirectories, after.additionalDirectories);
   if (!isApproved) return null;
   const token = Object.freeze({ kind: 'approved-policy-transition' } as const);
   transitions.set(token, {
@@ -101,7 +94,6 @@ export function approveRationalePolicyTransition(change: {
     requestId,
     beforeEpoch: before.epoch,
     currentEpoch: after.epoch,
-    ...(opensFolder && { directory: directories!.directory }),
   });
   return token;
 }
@@ -111,29 +103,3 @@ const isChange = (change: { from: string; to: string } | undefined, from: string
 
 export const detailsOfPolicyTransition = (token: ApprovedPolicyTransition): TransitionDetails | undefined =>
   transitions.get(token);
-
-/** A folder that was opened may take the place of folders inside it, and of no others. */
-export function isApprovedDirectoryAddition(
-  token: ApprovedPolicyTransition,
-  lists: { readonly beforeDirectories: readonly string[]; readonly currentDirectories: readonly string[] },
-): boolean {
-  const added = keyOf(transitions.get(token)?.directory);
-  const before = lists.beforeDirectories.map(keyOf);
-  const current = lists.currentDirectories.map(keyOf);
-  if (added === undefined || !before.every(isKey) || !current.every(isKey)) return false;
-  return (
-    current.includes(added) &&
-    current.every((folder) => folder === added || before.includes(folder)) &&
-    before.every((folder) => current.includes(folder) || isPathWithin(added, folder))
-  );
-}
-
-const isKey = (key: string | undefined): key is string => key !== undefined;
-
-/** None for a path that would have to be resolved first. */
-function keyOf(path: string | undefined): string | undefined {
-  if (!path) return undefined;
-  const key = pathKey(path);
-  const segments = key.split('/');
-  return segments.includes('.') || segments.includes('..') ? undefined : key.replace(/(?<=.)\/+$/, '');
-}
