@@ -17,5 +17,7 @@ export const liveUploads = {
 
 export async function disposeBrowserUploads(): Promise<void> {
   isEnding = true;
-  await Promise.all([...live].map((upload) => upload.release()));
+  const ends = await Promise.allSettled([...live].map((upload) => upload.release()));
+  const failed = ends.find(({ status }) => status === 'rejected');
+  if (failed?.status === 'rejected') throw failed.reason;
 }
