@@ -148,7 +148,16 @@ test('what a page opens is a tab, or a small page with its opener; what it downl
   const popup = new Promise<PageContents>((resolve) => {
     guest.on('did-open-popup', ({ view }) => resolve(view.contents));
   });
-  await inGuest(guest, `opened = window.open('/popup', 'login', 'width=300,height=300'); 0`, true);
+  const click = async () => {
+    const heard = new Promise((resolve) => guest.on('input-event', ({ type }) => type === 'pointerup' && resolve(0)));
+    const { session } = guest as Contents;
+    for (const type of ['mousePressed', 'mouseReleased'] as const)
+      await session.send('Input.dispatchMouseEvent', { type, x: 5, y: 5, button: 'left', clickCount: 1 });
+    await heard;
+  };
+  await inGuest(guest, `window.open('/unasked'); window.open('/unasked', 'more', 'width=300'); 0`);
+  await click();
+  await inGuest(guest, `window.open('/popup', 'login', 'width=300,height=300'); window.open('/unasked'); 0`, true);
   const contents = await popup;
   assert.equal(await inGuest(contents, 'typeof opener'), 'object');
   const listed = tabs.controlState(window.id).tabs.find(({ kind }) => kind === 'popup');
@@ -160,6 +169,7 @@ test('what a page opens is a tab, or a small page with its opener; what it downl
   await inGuest(contents, 'window.close(); 0');
   await closed;
 
+  await click();
   await inGuest(guest, `window.open('/next'); 0`, true);
   assert.deepEqual(
     operations.map((operation) => operation.op),

@@ -15,11 +15,15 @@ export interface BrowserGuestNeeds {
   readonly workspace: BrowserWorkspaceService;
 }
 
+/** As in any browser. */
+const INPUT_HOLDS_MS = 5000;
+
 /** What becomes of each page of the web browser, from the moment when it is there until it is gone. */
 export class BrowserGuests implements Disposable {
   readonly #needs: BrowserGuestNeeds;
   readonly #owners = new Map<number, AppWindow>();
   readonly #followed = new WeakSet<AppWindow>();
+  readonly #lastInputs = new Map<number, number>();
   readonly #gate = new BrowserDownloadGate();
   readonly #popups: BrowserPopups;
   readonly #stopFollowing: () => void;
@@ -64,6 +68,7 @@ export class BrowserGuests implements Disposable {
       registerEditableContextMenu(guest, owner, { allowsNativeContextMenu: () => tabs.allowsNativeContextMenu(id) });
     guest.on('focus', () => tabs.restoreParkedGuestFocus(id));
     guest.on('input-event', (input) => {
+      if (input.type !== 'pointermove') this.#lastInputs.set(id, Date.now());
       const isStray = input.type === 'keydown' && tabs.isParkedKeyboardInput(id, input);
       tabs.userInput(id, input);
       if (isStray) tabs.restoreParkedGuestFocus(id);
@@ -80,6 +85,7 @@ export class BrowserGuests implements Disposable {
     workspace.observeGuest(owner.id, guest);
     guest.on('destroyed', () => {
       this.#owners.delete(id);
+      this.#lastInputs.delete(id);
       this.#gate.dialogClosed(id);
       tabs.guestDestroyed(id);
     });
@@ -115,6 +121,10 @@ export class BrowserGuests implements Disposable {
   // A page that opens a small window wants to hear from it, as sign-in pages do: it gets one. Everything else is a tab like
   // any other.
   #decideOpening(guest: PageContents, owner: AppWindow, { url, disposition }: OpenRequest): 'deny' | 'adopt' {
+    // The browser leaves it to us to keep pages from opening others by themselves. One press opens one.
+    const since = Date.now() - (this.#lastInputs.get(guest.id) ?? -Infinity);
+    this.#lastInputs.delete(guest.id);
+    if (since > INPUT_HOLDS_MS) return 'deny';
     if (this.#needs.tabs.offerPopup(guest.id, url, false) || !mayShow(url) || owner.destroyed) return 'deny';
     if (!disposition.endsWith('tab')) return 'adopt';
     this.#needs.tabs.openBeside(guest.id, url, disposition.includes('foreground'));
