@@ -129,7 +129,7 @@ export class NativeBrowserSurfaces {
     if (known?.kind === 'native' && known.state.revision > state.revision) return;
     registry.setHandle(tabId, { kind: 'native', state });
     registry.describePage(tabId, {
-      url: state.url || undefined,
+      url: state.url === 'about:blank' ? undefined : state.url, // a new page, on its way to the first address
       title: state.title || undefined,
       faviconDataUrl: state.favicon ?? undefined,
     });
