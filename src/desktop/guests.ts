@@ -9,6 +9,7 @@ import type {
   FromPage,
   GuestNews,
   GuestRequest,
+  KeyPress,
   PageDialog,
   Questions,
   ToPage,
@@ -36,7 +37,7 @@ export interface GuestNeeds {
   onAttached: (guest: { contents: Contents; src: string; partition: string }) => void;
   onFocus: () => void;
   /** The user has pressed these in a guest, which had no use for them. */
-  onKeys: (keys: string) => void;
+  onKeys: (keys: string, press: KeyPress) => void;
   askUser: (dialog: PageDialog) => Promise<DialogAnswer>;
   listFolder: (folder: string) => Promise<FolderListing>;
 }
@@ -242,7 +243,7 @@ export class Guests {
       case 'menu':
         return events.fire('context-menu', news.menu);
       case 'keys':
-        return this.#needs.onKeys(news.keys);
+        return this.#needs.onKeys(news.keys, news.press);
       case 'head':
         (contents as Contents).setTitle(news.title);
         return void this.#tellFavicon(guest, contents as Contents, news.favicons);

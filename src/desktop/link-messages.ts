@@ -30,10 +30,19 @@ export type GuestNews =
   | { kind: 'cursor'; cursor: string }
   | { kind: 'input'; type: string; x: number; y: number; button?: number; key?: string; twist?: number }
   | { kind: 'menu'; menu: ContextMenuRequest }
-  | { kind: 'keys'; keys: string }
+  | { kind: 'keys'; keys: string; press: KeyPress }
   | { kind: 'focus'; focused: boolean }
   | { kind: 'notifications' }
   | { kind: 'head'; title: string; favicons: string[] };
+
+export interface KeyPress {
+  key: string;
+  code: string;
+  ctrlKey: boolean;
+  metaKey: boolean;
+  altKey: boolean;
+  shiftKey: boolean;
+}
 
 export interface ContextMenuRequest {
   x: number;
@@ -158,6 +167,8 @@ export interface PageOrders {
   placeView(guest: number, placement: Placement | null): void;
   floatView(guest: number, frame: FloatingFrame): void;
   removeView(guest: number): void;
+  /** The user pressed it in a guest that has no use for it. */
+  pressKey(press: KeyPress): void;
 }
 
 /** And what the bridge itself does, out of the page's reach. */

@@ -71,9 +71,10 @@ export class Window implements AppWindow {
       },
       onAttached: (guest) => this.#events.fire('did-attach-guest', guest),
       onFocus: () => this.#checkFocus(),
-      onKeys: (keys) => {
+      onKeys: (keys, press) => {
         const accelerator = needs.accelerators()[keys];
         if (accelerator) this.#events.fire('accelerator', accelerator);
+        else this.#command(this.bridge.order('pressKey', press)); // our page has keys of its own
       },
       askUser: (dialog) => answerPageDialog(this.dialogs, dialog),
       listFolder,

@@ -99,9 +99,14 @@ test('a page shows a web page as a guest, drives it and hears from it', async (t
     ({ type: 'rawKeyDown', key, modifiers: 1, windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0) }) as const;
   await debug.send('Input.dispatchKeyEvent', press('n'));
   const { session } = contents as Contents;
-  for (const key of ['m', 'n']) await session.send('Input.dispatchKeyEvent', press(key));
+  await inPage(
+    window,
+    `globalThis.left = new Promise((take) => (onkeydown = ({ key, altKey }) => take([key, altKey]))); 0`,
+  );
+  for (const key of ['m', 'k', 'n']) await session.send('Input.dispatchKeyEvent', press(key));
   await accelerator;
   assert.deepEqual(accelerators, ['Alt+N']);
+  assert.deepEqual(await inPage(window, 'left'), ['k', true], 'our page has keys of its own');
   const forwarded = next(contents, 'input-event');
   contents.sendInput({ type: 'mouseDown', x: 5, y: 5, button: 'left', clickCount: 1 });
   assert.equal((await forwarded).fromAgent, false);

@@ -280,6 +280,9 @@ export function startGuests(layer: Layer): void {
       views.delete(guest);
       frames.delete(guest);
     },
+    pressKey(press) {
+      document.body.dispatchEvent(new KeyboardEvent('keydown', { ...press, bubbles: true, cancelable: true }));
+    },
   };
   layer.serve((order, ...args) => (orders[order] as (...args: unknown[]) => unknown)(...args));
 }

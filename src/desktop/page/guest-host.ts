@@ -77,7 +77,7 @@ const INPUT = ['pointermove', 'pointerdown', 'pointerup', 'wheel', 'touchstart',
 for (const type of INPUT) addEventListener(type, watchInput, { capture: true, passive: true });
 
 followContextMenu((menu) => tell({ kind: 'menu', menu }));
-followGuestKeys((keys) => tell({ kind: 'keys', keys }));
+followGuestKeys((keys, press) => tell({ kind: 'keys', keys, press }));
 
 if (top === self) {
   const layer: GuestLayer = {

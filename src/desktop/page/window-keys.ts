@@ -1,6 +1,6 @@
 // The keys of a window. The browser that shows it has commands of its own on many of them, and none of those may act on our
 // page: they open its windows, its history and its dialogs.
-import type { WindowNews } from '../link-messages.ts';
+import type { KeyPress, WindowNews } from '../link-messages.ts';
 import { isAgentKey } from './stray-keys.ts';
 
 const isMac = navigator.platform.startsWith('Mac');
@@ -27,11 +27,14 @@ export function followKeys(
 }
 
 /** In a foreign page that a window shows: what it leaves over is told, and may be a key of the application. */
-export function followGuestKeys(tell: (keys: string) => void): void {
+export function followGuestKeys(tell: (keys: string, press: KeyPress) => void): void {
   afterPage((event) => {
     if (isBrowserCommand(event)) event.preventDefault();
     const isTyped = isAlone(event) && !/^F\d/.test(event.key);
-    if (event.isTrusted && !isAgentKey(event) && !event.repeat && !isTyped) tell(heldKeys(event));
+    if (event.isTrusted && !isAgentKey(event) && !event.repeat && !isTyped) {
+      const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
+      tell(heldKeys(event), { key, code, ctrlKey, metaKey, altKey, shiftKey });
+    }
   });
 }
 
