@@ -94,6 +94,7 @@ export default {
   'toolApprovalDialog.networkRuleTerminal': 'Rules are for commands of agents. A terminal asks for each destination.',
   'toolApprovalDialog.networkScopeNotOffered': 'This destination cannot be allowed that widely.',
   'toolApprovalDialog.networkLocalScopeNotOffered': 'A destination in your own network is allowed only for now.',
+  'toolApprovalDialog.ownTabTitle': 'Act in your own browser tab?',
   'toolApprovalDialog.siteTitle': 'Open {origin}?',
   'toolApprovalDialog.siteSessionOnly': 'Your answer holds until this conversation ends.',
   'toolApprovalDialog.siteAllow': 'Allow this site',

@@ -89,6 +89,7 @@ export default {
   'toolApprovalDialog.networkRuleTerminal': '규칙은 에이전트의 명령에 적용됩니다. 터미널은 대상마다 묻습니다.',
   'toolApprovalDialog.networkScopeNotOffered': '이 대상은 그렇게 넓게 허용할 수 없습니다.',
   'toolApprovalDialog.networkLocalScopeNotOffered': '내 네트워크의 대상은 지금만 허용할 수 있습니다.',
+  'toolApprovalDialog.ownTabTitle': '사용자의 브라우저 탭에서 작업할까요?',
   'toolApprovalDialog.siteTitle': '{origin}을(를) 열까요?',
   'toolApprovalDialog.siteSessionOnly': '대답은 이 대화가 끝날 때까지 유지됩니다.',
   'toolApprovalDialog.siteAllow': '이 사이트 허용',

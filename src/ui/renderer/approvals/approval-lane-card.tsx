@@ -86,6 +86,7 @@ function approvalTitle(request: ApprovalCard, t: Translate): string {
   const { kind, browserSite, toolName, reason } = request;
   if (kind === 'egress-host') return t('egressApprovalCard.title');
   if (browserSite) return t('toolApprovalDialog.siteTitle', { origin: originOf(browserSite.url) });
+  if (request.userOwnedSurface === 'browser') return t('toolApprovalDialog.ownTabTitle');
   const server = SERVER.exec(toolName)?.[1];
   if (server) return t('toolApprovalDialog.titleInput', { server });
   if (toolName === '/permission mode') return reason;

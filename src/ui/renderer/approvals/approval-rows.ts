@@ -1,5 +1,5 @@
 import type { Translate } from '../../../i18n/runtime.ts';
-import type { ApprovalCard, ShownSandbox } from '../../../shared/approval.ts';
+import type { ApprovalCard, BrowserOriginScope, ShownSandbox } from '../../../shared/approval.ts';
 import type { RiskLevel } from '../../../shared/risk-verdict.ts';
 
 // What a card says about a call, line by line: what it will do, to what, and why it is asked about.
@@ -48,7 +48,25 @@ export function toolApprovalRows(request: ApprovalCard, originLabel: string, t: 
   ];
 }
 
+/** A call in a browser tab is decided about for its page. */
+const pageScopeOf = ({ approvalMemory: memory }: ApprovalCard): BrowserOriginScope | undefined =>
+  memory?.kind === 'key' && memory.scope.kind === 'browser-origin' ? memory.scope : undefined;
+
+/** Only the agent knows the tab and its elements by the names that the tool is called with. */
+function rowsOfPage({ origin }: BrowserOriginScope, { args }: ApprovalCard, t: Translate): ApprovalRowData[] {
+  const { tabId: _tab, ...input } = args;
+  const target = {
+    label: t('toolApprovalDialog.rowTarget'),
+    value: origin.replace(/^(https:.*):443$|^(http:.*):80$/, '$1$2'),
+    ...{ monospace: true, testId: 'tool-approval-input' },
+  };
+  if (Object.keys(input).length === 0) return [target];
+  return [target, { label: t('toolApprovalDialog.rowInput'), value: asText(input), monospace: true }];
+}
+
 function rowsOfCategory(request: ApprovalCard, t: Translate): ApprovalRowData[] {
+  const page = pageScopeOf(request);
+  if (page) return rowsOfPage(page, request, t);
   const { args, target, evaluationContext: context, toolCategory } = request;
   const inputText = inputTextOf(request);
   const pick = (...keys: string[]) => {
@@ -140,7 +158,7 @@ function verdictText({ userOwnedSurfaceReviewFallback, reviewerVerdict, reason }
 export function sandboxApprovalRow(request: ApprovalCard, t: Translate): ApprovalRowData | undefined {
   const { executionPlan: plan, sandboxCapability } = request;
   const capability = plan?.capability ?? sandboxCapability;
-  if (!capability) return undefined;
+  if (!capability || pageScopeOf(request)) return undefined;
   const text = sandboxText(capability, t);
   return {
     label: t('toolApprovalDialog.rowSandbox'),

@@ -65,6 +65,23 @@ test('a card shows what a call changes, whatever the tool calls it, and why the 
   assert.ok(connected.some(({ testId }) => testId === 'tool-approval-connect-row'));
 });
 
+test('a card about a tab names the site, and no sandbox', () => {
+  const scope = { kind: 'browser-origin', origin: 'https://bank.test:443', tabOpener: 'user' } as never;
+  const request = card({
+    ...{
+      toolCategory: 'network',
+      args: { tabId: 'tab-1', ref: 'e2' },
+      approvalMemory: { kind: 'key', key: 'k', scope },
+    },
+    sandboxCapability: { kind: 'none', confidence: 'assumed' },
+  });
+  const [site, input] = toolApprovalRows(request, '', t).map(({ value }) => value);
+  assert.deepEqual(
+    [site, input, sandboxApprovalRow(request, t)],
+    ['https://bank.test', '{\n  "ref": "e2"\n}', undefined],
+  );
+});
+
 const all = { filesystem: true, process: true, network: true };
 for (const [capability, text] of [
   [{ kind: 'bubblewrap', confidence: 'proven', confines: all }, /sandboxActive/],
