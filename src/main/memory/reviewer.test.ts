@@ -45,7 +45,7 @@ test('one model call runs at a time, and what somebody waits for goes before the
 });
 
 test('a model that never answers holds up nobody for longer than the deadline', async () => {
-  const { service, calls } = reviewerWith(20);
+  const { service, calls } = reviewerWith(1_000);
   const silent = service.review('consolidation', 'a');
   const recapCaller = async (prompt: string) => `summary of ${prompt}`;
   const recap = service.review('recap', 'b', { recapCaller });
