@@ -69,12 +69,8 @@ test('events that are not whole are told to nobody, and the next one is', () => 
   assert.equal(listeners.size, 0);
 });
 
-test('a page names its tab and its answer, and nothing else of it travels', async () => {
+test('a page names its tab, and nothing else of it travels', async () => {
   const { tabs, sent } = bridge({ ok: true });
-  await tabs.completeFocus('r', false);
   await tabs.pause('t');
-  assert.deepEqual(sent, [
-    ['qor:browser:complete-focus', { requestId: 'r', restored: false }],
-    ['qor:browser:pause', { tabId: 't' }],
-  ]);
+  assert.deepEqual(sent, [['qor:browser:pause', { tabId: 't' }]]);
 });

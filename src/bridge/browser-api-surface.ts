@@ -41,7 +41,6 @@ export const buildBrowserTabsApiSurface = ({ invoke, subscribe }: Channels) => {
     onNativeSurfaceChanged: (handler: (event: BrowserNativeSurfaceChanged) => void) =>
       follow(browser.nativeSurfaceChanged, parseBrowserNativeSurfaceChanged, REFUSALS.surface, handler),
     bindTab: (request: BrowserBindRequest) => invoke(browser.bindTab, request),
-    completeFocus: (requestId: string, restored: boolean) => invoke(browser.completeFocus, { requestId, restored }),
     refuseTabOp: (requestId: string) => invoke(browser.refuseTabOp, { requestId }),
     getState: async () => required(parseBrowserTabControlState(await invoke(browser.getState)), REFUSALS.control),
     getSessionBindings: async () =>

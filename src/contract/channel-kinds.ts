@@ -112,4 +112,4 @@ export const ONE_WAY_CHANNELS = [
 export const SYNCHRONOUS_CHANNELS = [CHANNELS.settings.initialAppearance] as const;
 
 /** Named in the tables, but no window asks for it and nothing answers. */
-export const UNUSED_CHANNELS = [CHANNELS.chat.hasProvider] as const;
+export const UNUSED_CHANNELS = [CHANNELS.chat.hasProvider, CHANNELS.browser.completeFocus] as const;

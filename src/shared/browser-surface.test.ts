@@ -7,19 +7,16 @@ import {
 } from './browser-surface.ts';
 
 const open = { requestId: 'r', op: 'new', url: '', active: false };
-const focus = { requestId: 'r', op: 'restore-focus', tabId: 't' };
+const plain = { requestId: 'r', op: 'wake', tabId: 't' };
 const operations: [string, object, boolean][] = [
   ['a new tab', open, true],
   ['a new tab in a place', { ...open, sessionId: 's', ownerSessionId: 's', inTabId: 't' }, true],
   ['a new tab with a name', { ...open, tabId: 't' }, false],
   ['a new tab for nobody', { ...open, sessionId: '' }, false],
   ['a request without its name', { ...open, requestId: '' }, false],
-  ['the focus back', focus, true],
-  ['the focus back by receipt', { ...focus, receiptId: 'f', preserveFocus: true }, true],
-  ['a focus that is kept without a receipt', { ...focus, preserveFocus: true }, false],
-  ['a plain operation', { ...focus, op: 'wake' }, true],
-  ['a plain operation with more', { ...focus, op: 'wake', receiptId: 'f' }, false],
-  ['an unknown operation', { ...focus, op: 'explode' }, false],
+  ['a plain operation', plain, true],
+  ['a plain operation with more', { ...plain, url: '' }, false],
+  ['an unknown operation', { ...plain, op: 'explode' }, false],
 ];
 for (const [name, value, accepted] of operations) {
   test(`the window ${accepted ? 'is asked for' : 'never hears of'} ${name}`, () => {

@@ -40,22 +40,14 @@ interface NewTabOp {
   /** The tab whose page opens this one for the user. It belongs to no conversation, and nobody waits for it. */
   besideTabId?: string;
 }
-interface RestoreFocusOp {
-  requestId: string;
-  op: 'restore-focus';
-  tabId: string;
-  /** The request that remembered where the focus was. */
-  receiptId?: string;
-  /** Unless the user has moved the focus meanwhile. */
-  preserveFocus?: boolean;
-}
 interface PlainTabOp {
   requestId: string;
-  op: 'select' | 'close' | 'wake' | 'sleep' | 'focus' | 'capture-focus';
+  /** "restore-focus": the page has left the screen, and the keyboard goes back to where it was before. */
+  op: 'select' | 'close' | 'wake' | 'sleep' | 'restore-focus';
   tabId: string;
 }
 /** What the main process asks the window to do with its tabs. */
-export type BrowserTabOpRequest = NewTabOp | RestoreFocusOp | PlainTabOp;
+export type BrowserTabOpRequest = NewTabOp | PlainTabOp;
 
 const tabOps: readonly Parser<BrowserTabOpRequest>[] = [
   recordOf<NewTabOp>(
@@ -71,19 +63,9 @@ const tabOps: readonly Parser<BrowserTabOpRequest>[] = [
     },
     ['sessionId', 'ownerSessionId', 'inTabId', 'besideTabId'],
   ),
-  recordOf<RestoreFocusOp>(
-    {
-      requestId: filledText,
-      op: oneOf('restore-focus'),
-      tabId: filledText,
-      receiptId: filledText,
-      preserveFocus: flag,
-    },
-    ['receiptId', 'preserveFocus'],
-  ),
   recordOf<PlainTabOp>({
     requestId: filledText,
-    op: oneOf('select', 'close', 'wake', 'sleep', 'focus', 'capture-focus'),
+    op: oneOf('select', 'close', 'wake', 'sleep', 'restore-focus'),
     tabId: filledText,
   }),
 ];
@@ -91,9 +73,7 @@ const tabOps: readonly Parser<BrowserTabOpRequest>[] = [
 export function parseBrowserTabOpRequest(value: unknown): BrowserTabOpRequest | null {
   for (const parse of tabOps) {
     const request = parse(value);
-    if (!request) continue;
-    const isAimless = request.op === 'restore-focus' && request.preserveFocus !== undefined && !request.receiptId;
-    return isAimless ? null : request;
+    if (request) return request;
   }
   return null;
 }

@@ -38,7 +38,6 @@ declare module '../channel-map.ts' {
     };
     [CHANNELS.browser.nativeInput]: { args: [input: BrowserNativeInput]; answer: void };
     [CHANNELS.browser.bindTab]: { args: [request: BrowserBindRequest]; answer: BrowserBindResult };
-    [CHANNELS.browser.completeFocus]: { args: [answer: { requestId: string; restored: boolean }]; answer: IpcResult };
     [CHANNELS.browser.refuseTabOp]: { args: [refusal: { requestId: string }]; answer: IpcResult };
     /** The tab and what it shows become the user's own. */
     [CHANNELS.browser.stop]: { args: [tab: { tabId: string }]; answer: IpcResult };

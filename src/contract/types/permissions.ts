@@ -1,6 +1,7 @@
 import type { ApprovalCard, ApprovalChoice, ApprovalResponse } from '../../shared/approval.ts';
 import type { PERMISSIONS } from '../../shared/ipc-channels.ts';
 import type { RiskLevel } from '../../shared/risk-verdict.ts';
+import type { UpstreamProxySettings } from '../../shared/settings/upstream-proxy.ts';
 import type { CHANNELS } from '../channels.ts';
 import type { IpcFailure, IpcResult } from '../ipc-result.ts';
 import type { GestureProof } from './chat.ts';
@@ -139,6 +140,44 @@ export interface EgressGrantRow {
   readonly tabId?: string;
   readonly origin?: 'shell' | 'terminal';
   readonly projectRoot?: string;
+}
+
+export interface UpstreamProxyRoute {
+  readonly kind: 'direct' | 'http' | 'https';
+  /** Host and port of a proxy. */
+  readonly endpoint?: string;
+  /** It is given a user name and a password. */
+  readonly credentials?: true;
+}
+
+/** How one address is reached now. */
+export interface UpstreamProxyDiagnostic {
+  readonly url: string;
+  /** Tried in this order. */
+  readonly routes: readonly UpstreamProxyRoute[];
+  readonly source:
+    | 'off'
+    | 'manual'
+    | 'manual-bypass'
+    | 'environment'
+    | 'environment-bypass'
+    | 'system'
+    | 'system-unavailable';
+  /** The variable of the environment that names the proxy. */
+  readonly envVar?: string;
+  readonly skipped: readonly string[];
+  /** Why it is not reached at all. */
+  readonly refusal?: string;
+}
+
+export interface UpstreamProxyView extends Readonly<UpstreamProxySettings> {
+  readonly hasCredentials: boolean;
+  readonly effective: UpstreamProxyDiagnostic;
+}
+
+/** What is absent stays as it is. An address may bring its user name and password along. */
+export interface UpstreamProxyPatch extends Partial<Readonly<UpstreamProxySettings>> {
+  readonly clearCredentials?: boolean;
 }
 
 /** The rule that a card saves before it answers. */
@@ -310,6 +349,11 @@ declare module '../channel-map.ts' {
     [PERMISSIONS.egressGrantRevoke]: {
       args: [request: { readonly intent: GestureProof; readonly [field: string]: unknown }];
       answer: IpcResult;
+    };
+    [PERMISSIONS.upstreamProxyGet]: { args: []; answer: IpcResult<{ view: UpstreamProxyView }> };
+    [PERMISSIONS.upstreamProxySet]: {
+      args: [request: UpstreamProxyPatch & { readonly intent: GestureProof }];
+      answer: IpcResult<{ view: UpstreamProxyView; credentialsRemoved?: true }>;
     };
     [PERMISSIONS.recentlyDeniedList]: { args: []; answer: IpcResult<{ entries: readonly unknown[] }> };
     /** The call is asked about once more before it runs. */

@@ -190,7 +190,6 @@ export interface BrowserTabAuthority {
   tabOfGuest(guestId: number): BrowserTabRecord | undefined;
   controlState(windowId: number): BrowserTabControlState;
   setActiveSurface(windowId: number, surface: ActiveWorkspaceSurface | null): void;
-  activeSurface(windowId: number): ActiveWorkspaceSurface | null;
   releaseWindow(windowId: number): void;
 
   // Who may act
@@ -228,21 +227,14 @@ export interface BrowserTabAuthority {
   /** Throws when a popup of the page could not open. */
   awaitBrowserPopups(guestId: number, leaseId: string): Promise<void>;
 
-  // Input and focus
+  // Input
   /** Without an event: the user has done something there. Pauses the agent unless the input was its own. */
   userInput(guestId: number, event?: BrowserGuestInput): void;
   watchMouse(guestId: number): DeliveryWatch<MouseDelivery>;
   watchWheel(guestId: number): DeliveryWatch<WheelDelivery>;
   /** Announces the press or release that the agent's debug session sends next. Touches are not told from the user's. */
   armMouse(guestId: number, type: 'mouseDown' | 'mouseUp'): void;
-  focusGuest(guestId: number): Promise<void>;
-  releaseFocus(guestId: number, leaseId?: string): Promise<void>;
-  completeFocus(windowId: number, requestId: string, restored: boolean): void;
-  restoreParkedGuestFocus(guestId: number): void;
-  isParkedKeyboardInput(guestId: number, event: BrowserGuestInput): boolean;
-  isIndependentGuest(guestId: number): boolean;
   allowsNativeContextMenu(guestId: number): boolean;
-  guestWindowId(guestId: number): number | undefined;
 
   // Tabs of conversations
   /** The layout as it is to be stored: whose its tabs are says the authority, not the window. */

@@ -66,12 +66,9 @@ export class BrowserGuests implements Disposable {
     // Those in the window's document have theirs from the window.
     if (independent)
       registerEditableContextMenu(guest, owner, { allowsNativeContextMenu: () => tabs.allowsNativeContextMenu(id) });
-    guest.on('focus', () => tabs.restoreParkedGuestFocus(id));
     guest.on('input-event', (input) => {
       if (input.type !== 'pointermove') this.#lastInputs.set(id, Date.now());
-      const isStray = input.type === 'keydown' && tabs.isParkedKeyboardInput(id, input);
       tabs.userInput(id, input);
-      if (isStray) tabs.restoreParkedGuestFocus(id);
     });
     guest.on('did-start-navigation', ({ url, isMainFrame, isInPage }) => {
       if (isMainFrame && !isInPage) tabs.navigationStarted(id, url);

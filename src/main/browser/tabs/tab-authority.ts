@@ -2,7 +2,6 @@
 // happens in the pages all meet here; the parts of it each keep one side of that.
 import type { BrowserBindError, BrowserBindRequest, BrowserBindResult } from '../../../shared/browser-surface.ts';
 import type { BrowserGuest, BrowserTabAuthority, BrowserTabLink, NativeTabHandle } from '../contracts.ts';
-import { GuestFocus } from './guest-focus.ts';
 import { InputArbitration } from './input-arbitration.ts';
 import { PopupAuthorities } from './popup-authorities.ts';
 import { TabControl, type TabControlNeeds } from './tab-control.ts';
@@ -28,19 +27,11 @@ export function createTabAuthority({
     bindingInUse: (key) => tabs.embedded(key)?.binding,
   });
   const popups = new PopupAuthorities();
-  const control: TabControl = new TabControl({
-    ...{ tabs, popups, currentTurn },
-    endScopedFocus: (guestId, leaseId) => focus.endScoped(guestId, leaseId),
-  });
+  const control = new TabControl({ tabs, popups, currentTurn });
   const operations: TabOperations = new TabOperations({
     ...{ tabs, control },
     conversationSurface: (windowId, sessionId) => bindings.conversationSurface(windowId, sessionId),
     guestDestroyed,
-  });
-  const focus = new GuestFocus({
-    tabs,
-    nextRequestId: () => operations.nextRequestId('op'),
-    isAwake: operations.isAwake,
   });
   const input = new InputArbitration(tabs, (guestId) => {
     for (const tab of tabs.holding(guestId)) control.pause(tab, false);
@@ -83,7 +74,6 @@ export function createTabAuthority({
       tab.documentId++;
       tab.guest = guest;
     }
-    if (parked !== undefined) attached.isParked = parked;
     if (operation?.request.op === 'new') {
       control.give(tab, operation.actor, operation.request.url);
       bindings.changed(windowId);
@@ -92,13 +82,12 @@ export function createTabAuthority({
     }
     operations.settleShown(windowId);
     tabs.broadcast(windowId);
-    if (parked) focus.restoreParked(webContentsId);
+    if (parked && (tab.owner ?? tab.lease)) operations.returnFocus(tab);
     return { ok: true };
   }
 
   function guestDestroyed(guestId: number): void {
     operations.forgetGuest(guestId);
-    focus.forgetGuest(guestId);
     if (!tabs.attached.delete(guestId)) return;
     for (const tab of tabs.holding(guestId)) {
       control.dropPage(tab, "the tab's page was closed");
@@ -134,7 +123,6 @@ export function createTabAuthority({
   }
 
   function releaseWindow(windowId: number): void {
-    focus.releaseWindow(windowId);
     for (const tab of tabs.ofWindow(windowId)) {
       const native = tabs.native(tab.handle);
       control.dropPage(tab, 'the browser window was closed');
@@ -145,7 +133,6 @@ export function createTabAuthority({
       if (attached.windowId !== windowId) continue;
       tabs.attached.delete(guestId);
       operations.forgetGuest(guestId);
-      focus.forgetGuest(guestId);
     }
     const prefix = windowTabKey(windowId, '');
     control.releaseWindow((key) => key.startsWith(prefix));
@@ -201,7 +188,6 @@ export function createTabAuthority({
       tabs.showSurface(windowId, surface);
       operations.settleShown(windowId);
     },
-    activeSurface: tabs.shownSurface,
     releaseWindow,
 
     assertActorAccess: (tab, actor) => void control.assertAccess(tab, actor),
@@ -237,17 +223,9 @@ export function createTabAuthority({
     watchMouse: (guestId) => input.watchMouse(guestId),
     watchWheel: (guestId) => input.watchWheel(guestId),
     armMouse: (guestId, type) => input.arm(guestId, type),
-    focusGuest: (guestId) => focus.focus(guestId),
-    releaseFocus: (guestId, leaseId) => focus.release(guestId, leaseId),
-    completeFocus: (windowId, requestId, restored) => focus.complete(windowId, requestId, restored),
-    restoreParkedGuestFocus: (guestId) => focus.restoreParked(guestId),
-    isParkedKeyboardInput: (guestId, { type, fromAgent }) =>
-      type.startsWith('key') && !fromAgent && focus.isParkedAgentPage(guestId),
-    isIndependentGuest: (guestId) => tabs.attached.get(guestId)?.isIndependent === true,
     // An agent's press may be one with the right button, and a popup has a menu of its own.
     allowsNativeContextMenu: (guestId) =>
       tabs.holding(guestId).every(({ rendererTabId, lease }) => rendererTabId !== null && !lease),
-    guestWindowId: (guestId) => tabs.attached.get(guestId)?.windowId,
 
     prepareLayoutBindings: (windowId, layout) => bindings.prepareLayout(windowId, layout),
     bindingState(windowId) {

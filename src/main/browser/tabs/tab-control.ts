@@ -12,8 +12,6 @@ export interface TabControlNeeds {
   readonly popups: PopupAuthorities;
   /** The turn in which the present call of a tool runs. */
   readonly currentTurn: () => { readonly sessionId: string; readonly turnId: string } | undefined;
-  /** The agent's work in a page that has no focus is over. */
-  readonly endScopedFocus: (guestId: number, leaseId?: string) => void;
 }
 
 export function copyActor(actor: BrowserSessionActor): BrowserSessionActor {
@@ -71,7 +69,7 @@ export class TabControl {
     if (this.#settling.get(handle)?.id === leaseId) return void this.#settling.delete(handle);
     const record = this.#needs.tabs.get(handle);
     if (record?.lease?.id !== leaseId) return;
-    this.#endPageWork(record, leaseId);
+    this.#needs.popups.retire(record.guest?.id, leaseId);
     record.lease = null;
     if (record.controlMode !== 'human-paused') record.controlMode = record.owner ? 'agent-active' : 'human';
     record.renewActions('browser control was released');
@@ -87,7 +85,7 @@ export class TabControl {
         : releaseOwnedTabs && controlMode === 'agent-active' && owner?.sessionId === sessionId;
       if (controlMode === 'human-paused' || !isOfTurn) continue;
       if (lease) this.#settling.set(handle, lease);
-      this.#endPageWork(record, lease?.id);
+      this.#needs.popups.retire(record.guest?.id, lease?.id);
       record.lease = null;
       record.controlMode = 'human';
       record.renewActions('the browser agent turn ended');
@@ -125,7 +123,7 @@ export class TabControl {
     if (!record.owner && !this.#pausedControllers.has(record.handle)) return false;
     const url = record.isLive ? record.guest?.url() : undefined;
     if (url === undefined || (url !== 'about:blank' && browserOrigin(url) === null)) return false;
-    this.#endPageWork(record, record.lease?.id);
+    this.#needs.popups.retire(record.guest?.id, record.lease?.id);
     record.lease = null;
     // Nobody but the user would ever end an agent's time in a tab that belongs to no conversation.
     record.controlMode = record.owner ? 'agent-active' : 'human';
@@ -165,11 +163,5 @@ export class TabControl {
 
   releaseWindow(isOfWindow: (key: string) => boolean): void {
     for (const key of this.#userOwned) if (isOfWindow(key)) this.#userOwned.delete(key);
-  }
-
-  #endPageWork({ guest }: TabRecord, leaseId: string | undefined): void {
-    if (!guest) return;
-    this.#needs.popups.retire(guest.id, leaseId);
-    this.#needs.endScopedFocus(guest.id, leaseId);
   }
 }

@@ -149,6 +149,13 @@ export class TabOperations {
     return isSent;
   }
 
+  /** The page of an agent has left the screen, and the user goes on where he was before. */
+  returnFocus({ windowId, rendererTabId: tabId }: TabRecord): void {
+    const { link } = this.#needs.tabs;
+    if (tabId === null || link.isWindowFocused?.(windowId) === false) return;
+    link.sendTabOp(windowId, { requestId: this.nextRequestId('layout'), op: 'restore-focus', tabId });
+  }
+
   forgetGuest(guestId: number): void {
     this.#awake.delete(guestId);
   }

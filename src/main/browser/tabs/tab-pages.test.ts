@@ -113,7 +113,7 @@ test('a new document ends what was approved for the last one, and not the work t
 });
 
 test('a window that closes takes everything of its own with it, and answers whoever waits', async () => {
-  const { tabs, ops, controls, published, attach, userTab } = openTabs();
+  const { tabs, controls, published, attach, userTab } = openTabs();
   const tab = userTab('browser:1');
   let isClosed = false;
   tabs.registerPopup(tab.guest!.id, testGuest(), { select: async () => true, close: () => (isClosed = true) });
@@ -121,13 +121,25 @@ test('a window that closes takes everything of its own with it, and answers whoe
   const { signal } = tab.actions;
   tabs.setActiveSurface(WINDOW, { kind: 'browser', tabId: 'browser:1' });
   const opened = tabs.requestTabOp(WINDOW, { op: 'new', url: 'https://a.test/' });
-  const focus = tabs.focusGuest(tab.guest!.id);
-  assert.equal(ops.at(-1)?.op, 'capture-focus');
 
   tabs.releaseWindow(WINDOW);
-  await assert.rejects(focus);
   assert.deepEqual(await opened, { ok: false, error: 'no-window-renderer' });
   assert.ok(isClosed && signal.aborted && !tabs.isLive(tab));
   assert.deepEqual([controls.at(-1)?.tabs, published.at(-1)?.bindings], [[], []]);
   assert.equal(tabs.bindTab(WINDOW, { tabId: 'browser:1', webContentsId: attach().id }).ok, true);
+});
+
+test('the keyboard goes back to the user when the page of an agent leaves the screen', async () => {
+  const { tabs, ops, window, agentTab, userTab } = openTabs();
+  const park = (tabId: string, { guest }: { guest: { id: number } | null }) =>
+    tabs.bindTab(WINDOW, { tabId, webContentsId: guest!.id, parked: true });
+  const tab = await agentTab('browser:1');
+  ops.length = 0;
+  park('browser:2', userTab('browser:2'));
+  window.isFocused = false;
+  park('browser:1', tab);
+  assert.equal(ops.length, 0);
+  window.isFocused = true;
+  park('browser:1', tab);
+  assert.deepEqual([ops.at(-1)?.op, ops.length], ['restore-focus', 1]);
 });

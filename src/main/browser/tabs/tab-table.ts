@@ -16,8 +16,6 @@ export interface AttachedGuest {
   /** In the order of arrival: tells a page that answers a request from one that was there before. */
   readonly sequence: number;
   readonly isIndependent: boolean;
-  isParked: boolean;
-  isFocused: boolean;
 }
 
 export class TabTable {
@@ -41,12 +39,7 @@ export class TabTable {
   }
 
   attach(guest: BrowserGuest, windowId: number, isIndependent: boolean): AttachedGuest {
-    const attached: AttachedGuest = {
-      ...{ guest, windowId, isIndependent, isParked: false, isFocused: false },
-      sequence: ++this.#lastAttachment,
-    };
-    guest.on('focus', () => (attached.isFocused = true));
-    guest.on('blur', () => (attached.isFocused = false));
+    const attached = { guest, windowId, isIndependent, sequence: ++this.#lastAttachment };
     this.attached.set(guest.id, attached);
     return attached;
   }
@@ -92,8 +85,6 @@ export class TabTable {
   showPopup({ windowId, handle }: TabRecord): void {
     this.#popups.set(windowId, handle);
   }
-
-  shownSurface = (windowId: number): ActiveWorkspaceSurface | null => this.#shown.get(windowId) ?? null;
 
   isShown({ windowId, handle, rendererTabId }: TabRecord): boolean {
     if (rendererTabId === null) return this.#popups.get(windowId) === handle;

@@ -63,7 +63,6 @@ test('a request that says anything else is refused', async () => {
   const cases: [string, unknown][] = [
     [browser.bindTab, { tabId: 'browser:1', webContentsId: '1' }],
     [browser.bindTab, { tabId: 'x'.repeat(201), webContentsId: 1 }],
-    [browser.completeFocus, { requestId: 'r' }],
     [browser.refuseTabOp, null],
     [browser.stop, { tabId: ['browser:1'] }],
     [surface.setActive, { kind: 'plugin', tabId: 'x' }],

@@ -23,7 +23,6 @@ const bindRequest = recordOf<BrowserBindRequest>(
   { tabId, webContentsId: when(isPositiveSafeInteger), parked: flag, requestId: filledText },
   ['parked', 'requestId'],
 );
-const focusAnswer = recordOf<{ requestId: string; restored: boolean }>({ requestId: filledText, restored: flag });
 const refusal = recordOf<{ requestId: string }>({ requestId: filledText });
 const tabName = recordOf<{ tabId: string }>({ tabId });
 const shownSurface: Parser<{ shown: ReturnType<typeof parseActiveWorkspaceSurface> }> = (value) => {
@@ -59,12 +58,6 @@ export function registerBrowserIpc(context: BrowserDomainContext): void {
 
   handle(browser.bindTab, {}, ({ contents }, request) =>
     asked(contents, bindRequest, request, (tabs, windowId, bind) => tabs.bindTab(windowId, bind)),
-  );
-  handle(browser.completeFocus, {}, ({ contents }, request) =>
-    asked(contents, focusAnswer, request, (tabs, windowId, { requestId, restored }) => {
-      tabs.completeFocus(windowId, requestId, restored);
-      return DONE;
-    }),
   );
   handle(browser.refuseTabOp, {}, ({ contents }, request) =>
     asked(contents, refusal, request, (tabs, windowId, { requestId }) => {

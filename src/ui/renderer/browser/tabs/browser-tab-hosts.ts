@@ -2,8 +2,8 @@ import type { BrowserTabControlState, BrowserTabOpRequest } from '../../../../sh
 import { Emitter } from '../../../../shared/event.ts';
 import type { QorApi } from '../../qor-api.ts';
 import type { BrowserTabRegistry } from './browser-tab-registry.ts';
-import { isElementVisible, isFocusable } from './element-visibility.ts';
-import { FocusReceipts } from './focus-receipts.ts';
+import { isElementVisible } from './element-visibility.ts';
+import { RecentFocus } from './recent-focus.ts';
 
 /** A view that has tabs of its own. */
 export interface BrowserTabHost {
@@ -25,7 +25,7 @@ export interface BrowserControl {
   readonly isUnavailable: boolean;
 }
 
-type TabsApi = Pick<QorApi['browserTabs'], 'onTabOp' | 'onControl' | 'getState' | 'completeFocus' | 'refuseTabOp'>;
+type TabsApi = Pick<QorApi['browserTabs'], 'onTabOp' | 'onControl' | 'getState' | 'refuseTabOp'>;
 
 declare module '../../shell/window-services.ts' {
   interface WindowServices {
@@ -42,7 +42,7 @@ export class BrowserTabHosts {
   readonly #registry: BrowserTabRegistry;
   readonly #changed = new Emitter<void>();
   #hosts: readonly BrowserTabHost[] = [];
-  #installed: { receipts: FocusReceipts; end: () => void } | undefined;
+  #installed: { recentFocus: RecentFocus; end: () => void } | undefined;
   #control = NO_CONTROL;
 
   readonly subscribe = this.#changed.event;
@@ -66,13 +66,13 @@ export class BrowserTabHosts {
   };
 
   #install() {
-    const receipts = new FocusReceipts();
+    const recentFocus = new RecentFocus();
     let isCurrent = true;
     const take = (state: BrowserTabControlState) => {
       if (isCurrent && state.revision >= this.#control.state.revision)
         this.#setControl({ state, isUnavailable: false });
     };
-    const stops = [this.#api.onTabOp(this.handleBrowserTabOp), this.#api.onControl(take), receipts.attach()];
+    const stops = [this.#api.onTabOp(this.handleBrowserTabOp), this.#api.onControl(take), recentFocus.attach()];
     this.#api.getState().then(take, (error: unknown) => {
       if (!isCurrent) return;
       console.warn('[qor] it is not known who controls the browser tabs:', error);
@@ -82,19 +82,14 @@ export class BrowserTabHosts {
       isCurrent = false;
       for (const stop of stops) stop();
     };
-    return { receipts, end };
+    return { recentFocus, end };
   }
 
   handleBrowserTabOp = (request: BrowserTabOpRequest): void => {
-    const { requestId } = request;
-    const isDone = this.#perform(request);
-    const isAboutFocus = request.op === 'capture-focus' || request.op === 'restore-focus';
-    // Of all else the main process learns by its effect.
-    const answer = isAboutFocus
-      ? this.#api.completeFocus(requestId, isDone)
-      : isDone || this.#api.refuseTabOp(requestId);
-    if (answer !== true)
-      answer.catch((error: unknown) => console.warn('[qor] a browser tab could not be answered for:', error));
+    if (this.#perform(request)) return; // the main process learns of it by its effect
+    this.#api.refuseTabOp(request.requestId).catch((error: unknown) => {
+      console.warn('[qor] a browser tab could not be answered for:', error);
+    });
   };
 
   /** False when it was refused. */
@@ -112,17 +107,9 @@ export class BrowserTabHosts {
       case 'sleep':
         this.#registry.setAwake(request.tabId, request.op === 'wake');
         return true;
-      case 'focus': {
-        const guest = this.#registry.guest(request.tabId);
-        if (guest && isFocusable(guest)) guest.focus();
-        return true;
-      }
-      case 'capture-focus': {
-        const guest = this.#registry.guest(request.tabId);
-        return guest !== undefined && (this.#installed?.receipts.capture(request.requestId, guest) ?? false);
-      }
       case 'restore-focus':
-        return this.#restoreFocus(request);
+        this.#restoreFocus(request.tabId);
+        return true;
     }
   }
 
@@ -143,16 +130,11 @@ export class BrowserTabHosts {
     return true;
   }
 
-  #restoreFocus({ tabId, receiptId, preserveFocus = false }: BrowserTabOpRequest & { op: 'restore-focus' }): boolean {
-    const receipts = this.#installed?.receipts;
+  #restoreFocus(tabId: string): void {
     const guest = this.#registry.guest(tabId);
-    if (!receipts) return false;
-    if (receiptId !== undefined)
-      return receipts.restoreReceipt(receiptId, guest, preserveFocus || !document.hasFocus());
     const slot = this.#registry.slot(tabId);
-    const isInUse = guest !== undefined && document.activeElement === guest && slot && isElementVisible(slot);
-    if (!isInUse) receipts.restore(guest);
-    return true;
+    const isBack = guest !== undefined && document.activeElement === guest && slot && isElementVisible(slot);
+    if (!isBack) this.#installed?.recentFocus.restore(guest);
   }
 
   #hostOf = (tabId: string) => this.#hosts.find((host) => host.hasTab(tabId));

@@ -61,7 +61,6 @@ function createHosts(getState = async () => ({ revision: 3, tabs: [] })) {
       onTabOp: listen,
       onControl: listen,
       getState,
-      completeFocus: async (id, restored) => (answers.push(`${id} ${restored}`), { ok: true }),
       refuseTabOp: async (id) => (answers.push(`${id} refused`), { ok: true }),
     },
     registry,
@@ -122,37 +121,22 @@ test('the window listens as long as it has a view with tabs', async () => {
   assert.equal(failing.hosts.getControl().isUnavailable, true);
 });
 
-test('an agent borrows the keyboard focus and gives it back, unless the user has moved it', () => {
+test('the user goes on where he was when a page with the keyboard leaves the screen', () => {
   const { hosts, registry, ask } = createHosts();
   hosts.registerBrowserTabHost({ hasTab: () => false, selectTab() {}, closeTab() {}, sessionId: () => undefined });
-  const guest = addGuest(4);
-  registry.setHandle('a', { kind: 'webview', element: guest });
-  const [field, other] = ['field', 'other'].map((id) =>
-    document.body.appendChild(Object.assign(document.createElement('input'), { id })),
-  );
-  mock.method(document, 'hasFocus', () => true);
-  const borrow = () => {
-    field!.focus();
-    assert.equal(ask({ op: 'capture-focus', tabId: 'a', requestId: 'first' }), 'first true');
-    guest.focus();
-  };
-  const restore = { op: 'restore-focus', tabId: 'a', receiptId: 'first' };
-
-  borrow();
-  assert.equal(ask({ op: 'capture-focus', tabId: 'a' }), 'r false');
-  assert.equal(ask(restore), 'r true');
-  assert.equal(document.activeElement, field);
-  assert.equal(ask(restore), 'r false');
-
-  borrow();
-  other!.focus();
-  assert.equal(ask(restore), 'r true');
-  assert.equal(document.activeElement, other);
-
-  borrow();
-  field!.remove();
-  assert.equal(ask(restore), 'r true');
-  assert.equal(document.activeElement, other);
+  const [page, other] = [addGuest(4), addGuest(5)];
+  registry.setHandle('a', { kind: 'webview', element: page });
+  const field = document.body.appendChild(document.createElement('input'));
+  for (const [active, after] of [
+    [page, field],
+    [other, other],
+    [field, field],
+  ] as const) {
+    field.focus();
+    active.focus();
+    assert.equal(ask({ op: 'restore-focus', tabId: 'a' }), '');
+    assert.equal(document.activeElement, after);
+  }
 });
 
 test('a page is bound to its tab as soon as the host knows it, and asked for no longer than it makes sense', async (t) => {
