@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { useI18n } from '../../i18n-provider.tsx';
 import { Button } from '../../kit/button.tsx';
 import { Icon } from '../../kit/icon.tsx';
@@ -6,6 +6,7 @@ import type { QorApi } from '../../qor-api.ts';
 import { BrowserWorkspacePanel } from '../workspace/browser-workspace-panel.tsx';
 import { AgentControlStatus } from './agent-control.tsx';
 import { BrowserCaptureMenu } from './capture-menu.tsx';
+import { usePageSearch } from './use-page-search.ts';
 
 export interface BrowserControlToolbarProps {
   api: QorApi;
@@ -26,9 +27,15 @@ export function BrowserControlToolbar({
 }: BrowserControlToolbarProps) {
   const { t } = useI18n();
   const [showsTools, setShowsTools] = useState(false);
+  const bar = useRef<HTMLDivElement>(null);
+  usePageSearch(bar, tabId, () => {
+    setShowsTools(true);
+    bar.current?.querySelector<HTMLInputElement>('[data-testid="browser-find"]')?.select(); // of tools that are open
+  });
   const label = t('agentBrowser.workspace');
   return (
     <div
+      ref={bar}
       className="shrink-0 border-b border-border-subtle"
       onKeyDown={(event) => {
         if (event.key !== 'Escape' || !showsTools || event.defaultPrevented) return;

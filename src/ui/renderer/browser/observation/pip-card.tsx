@@ -82,12 +82,14 @@ export function AgentBrowserPipCard(props: AgentBrowserPipCardProps) {
           </span>
           {mode === 'full' && (
             <>
-              <span data-testid="agent-browser-pip-picture" className="block aspect-video w-full bg-muted">
-                <AgentBrowserObservationPreview tabId={tabId} sessionId={event.sessionId} observeHidden thumbnail>
-                  <span className="flex size-full items-center justify-center text-meta text-muted-foreground">
-                    {t('agentBrowser.observationPreviewUpdating')}
-                  </span>
-                </AgentBrowserObservationPreview>
+              <span data-testid="agent-browser-pip-picture" className="relative block aspect-video w-full bg-muted">
+                <span className="absolute inset-0">
+                  <AgentBrowserObservationPreview tabId={tabId} sessionId={event.sessionId} observeHidden thumbnail>
+                    <span className="flex size-full items-center justify-center text-meta text-muted-foreground">
+                      {t('agentBrowser.observationPreviewUpdating')}
+                    </span>
+                  </AgentBrowserObservationPreview>
+                </span>
               </span>
               <BrowserObservationStrip tabId={tabId} sessionId={event.sessionId} />
             </>
