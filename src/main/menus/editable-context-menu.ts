@@ -29,8 +29,9 @@ export function registerEditableContextMenu(contents: PageContents, window: AppW
     if (contents.kind === 'window') return window.dialogs.popupMenu(items, request.x, request.y);
     // An agent clicks in pages that the user does not look at.
     if (rules.allowsNativeContextMenu?.(contents) === false) return;
-    if (!isFocused || !window.focused || !window.visible) return;
     const origin = await window.guestOrigin(contents);
+    // The press that asks for the menu may have brought the focus, which is told a moment later.
+    if (!isFocused || !window.focused || !window.visible) return;
     if (origin) await window.dialogs.popupMenu(items, origin.x + request.x, origin.y + request.y);
   };
   contents.on('context-menu', (request) => {
