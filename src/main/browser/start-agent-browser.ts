@@ -13,16 +13,18 @@ import { pictureTab } from './observation/picture-tab.ts';
 import { resolveSessionWindow } from './tabs/session-window.ts';
 import { createBrowserTools } from './tools/browser-tools.ts';
 import type { BrowserUploadDestination } from './uploads/upload-selection.ts';
+import type { BrowserWorkspacePreview } from './workspace/tab-preview.ts';
 
 interface AgentBrowserNeeds {
   readonly tabs: BrowserTabAuthority;
   readonly browserGuests: Pick<BrowserGuests, 'onDownload'>;
+  readonly previews: Pick<BrowserWorkspacePreview, 'remember'>;
 }
 
 /** Gives agents the browser, and lets the user follow what they do there. */
 export function startAgentBrowser(
   context: BootstrapContext,
-  { tabs, browserGuests }: AgentBrowserNeeds,
+  { tabs, browserGuests, previews }: AgentBrowserNeeds,
 ): BrowserObservation {
   const { toolRegistry, sessionScopeReleases } = need(context, 'toolRegistry', 'sessionScopeReleases');
   const hostOf = (sessionId: string) => {
@@ -42,7 +44,14 @@ export function startAgentBrowser(
     createBrowserTools({
       ...{ tabs, windowOf, liveOriginSessionId },
       loadActions: () => (actions ??= loadActions(tabs)),
-      capturePreview: async ({ guest }, signal) => (guest ? pictureTab(guest, signal) : undefined),
+      async capturePreview(tab, signal) {
+        const { guest, windowId, rendererTabId: tabId, documentId: documentGeneration } = tab;
+        const preview = guest ? await pictureTab(guest, signal) : undefined;
+        // Lists of tabs show it while the page is hidden.
+        if (preview && tabId !== null && tab.documentId === documentGeneration)
+          previews.remember(windowId, { tabId, documentGeneration, ...preview });
+        return preview;
+      },
     }),
   );
   return observation;

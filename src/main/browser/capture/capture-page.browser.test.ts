@@ -5,7 +5,6 @@ import { test } from 'node:test';
 import sharp from 'sharp';
 import { testShell } from '../../../../test/desktop/test-shell.ts';
 import { captureBrowserPage } from './capture-page.ts';
-import { captureBrowserPreview } from './capture-preview.ts';
 
 // Bands of 100 pixels, each with a colour of its own; the page is higher than any view of it.
 const BANDS = 25;
@@ -55,9 +54,6 @@ test('a picture holds what was asked for, also what the tab does not show, and l
   const below = { x: 10, y: 1500, width: 50, height: 700 };
   const part = await captureBrowserPage(session, { clip: below });
   assert.deepEqual([part.width, await bandsOf(part.data, 100)], [50, [15, 16, 17, 18, 19, 20, 21]]);
-
-  const preview = await captureBrowserPreview(session);
-  assert.ok(preview && preview.height === 200 && preview.width <= 320, JSON.stringify(preview));
 
   const silent = { send: () => new Promise<never>(() => {}) };
   await assert.rejects(captureBrowserPage(silent, { timeoutMs: 10 }), { code: 'screenshot-timeout' });

@@ -3,7 +3,7 @@
 import { BROWSER_CAPTURE_LIMITS, type BrowserCaptureClip } from '../../../shared/browser-capture.ts';
 import type { BrowserPicture } from '../actions/types.ts';
 import { BrowserActionError } from '../contracts.ts';
-import { type CapturedImage, fitCaptureBytes, measureCapture } from './capture-image.ts';
+import { type CapturedImage, cutCapture, fitCaptureBytes, measureCapture } from './capture-image.ts';
 import { type CaptureRun, type CaptureSession, runBrowserCapture } from './capture-run.ts';
 import { openCaptureWorld } from './capture-scroll.ts';
 import { type CaptureViewport, contains, type PageLayout, readPageLayout, shownArea } from './capture-viewport.ts';
@@ -27,11 +27,12 @@ export const captureBrowserPage = (session: CaptureSession, options: CaptureOpti
     const { density, scroll } = await openCaptureWorld(run);
     const wanted = { width: area.width * density, height: area.height * density };
     const scale = Math.min(1, Math.sqrt(BROWSER_CAPTURE_LIMITS.pixels / (wanted.width * wanted.height)) * 0.999);
-    const shoot = (part: BrowserCaptureClip) => screenshot(run, layout.viewport, part, scale);
+    const shoot = async (part: BrowserCaptureClip, viewport: CaptureViewport) =>
+      cutCapture(await screenshot(run), { part, viewport, density, scale });
 
     const isShown = contains(shownArea(layout.viewport), area);
     const taken = isShown
-      ? { image: await shoot(area), truncated: false }
+      ? { image: await shoot(area, layout.viewport), truncated: false }
       : await stitchPage({ session, run, layout, area, scroll, shoot });
     if (isShown) await readPageLayout(run, layout.viewport); // it may have scrolled under the picture
     const image = await fitCaptureBytes(run, taken.image);
@@ -61,15 +62,9 @@ function areaOf({ viewport, content }: PageLayout, { fullPage, clip }: CaptureOp
   return fullPage ? { x: 0, y: 0, width: shown.width, height: Math.max(content.height, shown.height) } : shown;
 }
 
-/** Of a part that the page shows at this moment. */
-async function screenshot(
-  run: CaptureRun,
-  { zoom }: CaptureViewport,
-  part: BrowserCaptureClip,
-  scale: number,
-): Promise<CapturedImage> {
-  const clip = { x: part.x * zoom, y: part.y * zoom, width: part.width * zoom, height: part.height * zoom, scale };
-  const { data } = await run.send('Page.captureScreenshot', { format: 'png', clip });
+/** Of all that the tab shows. Asked for a part, the browser would move the page under the user's eyes to picture it. */
+async function screenshot(run: CaptureRun): Promise<CapturedImage> {
+  const { data } = await run.send('Page.captureScreenshot', { format: 'png' });
   if (!data) throw new BrowserActionError('screenshot-failed', 'the tab returned no image');
   return measureCapture(Buffer.from(data, 'base64'));
 }

@@ -4,7 +4,14 @@ import { BrowserActionError } from '../contracts.ts';
 import { type CapturedImage, measureCapture } from './capture-image.ts';
 import type { CaptureRun, CaptureSession } from './capture-run.ts';
 import type { CaptureWorld } from './capture-scroll.ts';
-import { assertSameSize, contains, type PageLayout, readPageLayout, shownArea } from './capture-viewport.ts';
+import {
+  assertSameSize,
+  type CaptureViewport,
+  contains,
+  type PageLayout,
+  readPageLayout,
+  shownArea,
+} from './capture-viewport.ts';
 
 interface Stitching {
   session: CaptureSession;
@@ -13,7 +20,7 @@ interface Stitching {
   area: BrowserCaptureClip;
   scroll: CaptureWorld['scroll'];
   /** Pictures a part that the page shows at this moment. */
-  shoot: (part: BrowserCaptureClip) => Promise<CapturedImage>;
+  shoot: (part: BrowserCaptureClip, viewport: CaptureViewport) => Promise<CapturedImage>;
 }
 
 // The rest of the time is for putting the parts together. A page that is longer than that ends where it has come to.
@@ -42,7 +49,7 @@ export async function stitchPage({ session, run, layout, area, scroll, shoot }: 
           height: Math.min(bottom, shown.y + shown.height) - y,
         };
         if (part.width < 0.5 || part.height < 0.5 || !contains(shown, part)) break; // the page ends before the area does
-        const image = await shoot(part);
+        const image = await shoot(part, viewport);
         await readPageLayout(run, viewport);
         parts.push({ input: image.bytes, left, top: height });
         left += image.width;

@@ -3,18 +3,10 @@ import { test } from 'node:test';
 import type { BrowserGuest } from '../contracts.ts';
 import { BrowserWorkspacePreview } from './tab-preview.ts';
 
-// What a page answers that is pictured: a JPEG of 320 by 180, as far as its header goes.
-const JPEG = Buffer.from([0xff, 0xd8, 0xff, 0xc0, 0, 17, 8, 0, 180, 1, 64]).toString('base64');
-const viewport = { pageX: 0, pageY: 0, clientWidth: 1920, clientHeight: 1080, zoom: 1, scale: 1 };
-const ANSWERS: Readonly<Record<string, unknown>> = {
-  'Page.getLayoutMetrics': { cssVisualViewport: viewport, cssContentSize: { width: 1920, height: 1080 } },
-  'Runtime.evaluate': { result: { value: 1 } },
-  'Page.captureScreenshot': { data: JPEG },
-};
+const image = { dataUrl: 'data:image/jpeg;base64,AAAA', width: 320, height: 180 };
 
 function windowWithTab() {
-  const session = { send: async (method: string) => ANSWERS[method], detach: async () => {} };
-  const guest = { id: 7, destroyed: false, url: () => 'https://a.example/', debug: async () => session };
+  const guest = { id: 7, destroyed: false, url: () => 'https://a.example/' };
   const window = { isVisible: true, documentGeneration: 1, now: 0 };
   const previews = new BrowserWorkspacePreview(
     {
@@ -24,7 +16,7 @@ function windowWithTab() {
           : undefined,
       isWindowVisible: () => window.isVisible,
     },
-    () => window.now,
+    { now: () => window.now, picture: async () => image },
   );
   return { window, previews, target: { tabId: 'a', documentGeneration: 1 } };
 }
@@ -33,7 +25,7 @@ test('a tab is pictured one at a time, and not too often', async () => {
   const { window, previews, target } = windowWithTab();
   const first = previews.capture(1, target);
   await assert.rejects(previews.capture(1, target), { code: 'capture-busy' });
-  assert.deepEqual(await first, { ...target, dataUrl: `data:image/jpeg;base64,${JPEG}`, width: 320, height: 180 });
+  assert.deepEqual(await first, { ...target, ...image });
   await assert.rejects(previews.capture(1, target), { code: 'capture-throttled' });
   window.now = 1500;
   await previews.capture(1, target);
@@ -53,7 +45,7 @@ test('a picture that its window was hidden under, or that shows another document
 
 test('while a window is hidden, what an agent left of the same document stands in', async () => {
   const { window, previews, target } = windowWithTab();
-  const left = { ...target, dataUrl: 'data:image/jpeg;base64,AAAA', width: 1, height: 1 };
+  const left = { ...target, ...image };
   window.isVisible = false;
   await assert.rejects(previews.capture(1, target), { code: 'window-hidden' });
   previews.remember(1, left);

@@ -1,7 +1,11 @@
-import type { BrowserTabTarget, BrowserWorkspacePreviewResult } from '../../../shared/browser-workspace.ts';
+import {
+  type BrowserTabTarget,
+  type BrowserWorkspacePreviewResult,
+  parseBrowserPreviewImage,
+} from '../../../shared/browser-workspace.ts';
 import { CodedError } from '../../../shared/coded-error.ts';
-import { captureBrowserPreview } from '../capture/capture-preview.ts';
-import { type LiveTabs, PictureTurns, requireLiveTab, withDebugSession } from './live-tab.ts';
+import { pictureTab } from '../observation/picture-tab.ts';
+import { type LiveTabs, PictureTurns, requireLiveTab } from './live-tab.ts';
 
 const MIN_INTERVAL_MS = 1500;
 const MAX_REMEMBERED = 16;
@@ -10,20 +14,24 @@ const MAX_REMEMBERED = 16;
 export class BrowserWorkspacePreview {
   readonly #tabs: LiveTabs;
   readonly #now: () => number;
+  readonly #picture: typeof pictureTab;
   readonly #turns = new PictureTurns();
   readonly #lastAttempts = new Map<number, number>();
   readonly #remembered = new Map<number, Map<string, BrowserWorkspacePreviewResult>>();
   readonly invalidateWindow = (windowId: number) => this.#turns.invalidateWindow(windowId);
   readonly invalidateGuest = (guestId: number) => this.#turns.invalidateGuest(guestId);
 
-  constructor(tabs: LiveTabs, now: () => number = () => performance.now()) {
+  constructor(tabs: LiveTabs, { now = () => performance.now(), picture = pictureTab } = {}) {
     this.#tabs = tabs;
     this.#now = now;
+    this.#picture = picture;
   }
 
   async capture(windowId: number, target: BrowserTabTarget): Promise<BrowserWorkspacePreviewResult> {
     try {
-      return await this.captureLive(windowId, target);
+      const preview = await this.captureLive(windowId, target);
+      this.remember(windowId, preview); // its page draws nothing once another tab lies over it
+      return preview;
     } catch (error) {
       const remembered = this.#remembered.get(windowId)?.get(target.tabId);
       const current = this.#tabs.liveTab(windowId, target.tabId)?.documentGeneration;
@@ -47,14 +55,13 @@ export class BrowserWorkspacePreview {
       throw new CodedError('capture-throttled');
     this.#lastAttempts.set(windowId, this.#now());
     return this.#turns.take(windowId, guest.id, async (signal) => {
-      const image = await withDebugSession(guest, (session) => captureBrowserPreview(session, { signal })).catch(
-        () => null,
-      );
+      const image = await this.#picture(guest, signal).catch(() => undefined);
       const live = requireLiveTab(this.#tabs, windowId, target);
       if (signal.aborted || live.guest !== guest || !this.#tabs.isWindowVisible(windowId))
         throw new CodedError('stale-document');
-      if (!image) throw new CodedError('capture-unavailable');
-      return { tabId, documentGeneration, ...image };
+      const preview = parseBrowserPreviewImage(image);
+      if (!preview) throw new CodedError('capture-unavailable');
+      return { tabId, documentGeneration, ...preview };
     });
   }
 

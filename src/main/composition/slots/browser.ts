@@ -26,12 +26,12 @@ export const browser: CompositionModule = {
     if (context.mode !== 'desktop' || !desktop) return undefined;
     const tabs = startTabAuthority(context);
     const workspace = startBrowserWorkspace({ tabs, desktop });
-    const { browserGuests } = workspace;
+    const { browserGuests, browserWorkspace } = workspace;
     const browserNativeSurfaces = startNativeSurfaces({
       tabs,
       attach: (page, window) => browserGuests.wireBrowserGuest(page, window, true),
     });
-    const browserObservation = startAgentBrowser(context, { tabs, browserGuests });
+    const browserObservation = startAgentBrowser(context, { tabs, browserGuests, previews: browserWorkspace.previews });
     return { browserTabAuthority: tabs, ...workspace, browserNativeSurfaces, browserObservation };
   },
   shutdown: {
