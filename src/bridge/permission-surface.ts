@@ -1,6 +1,10 @@
 import { CHANNELS } from '../contract/app-contract.ts';
 import type { PayloadOf } from '../contract/channel-map.ts';
-import type { ScopedPermissionRule, UserApprovalRecordEntry } from '../contract/types/permissions.ts';
+import type {
+  ScopedPermissionRule,
+  UpstreamProxyPatch,
+  UserApprovalRecordEntry,
+} from '../contract/types/permissions.ts';
 import type { ApprovalResponse } from '../shared/approval.ts';
 import { PERMISSIONS } from '../shared/ipc-channels.ts';
 import { isRecord } from '../shared/is-record.ts';
@@ -40,7 +44,7 @@ const permissions = ({ invoke, subscribe }: Channels) => ({
   egressGrantsList: () => invoke(PERMISSIONS.egressGrantsList),
   egressGrantRevoke: (grant: object) => invoke(PERMISSIONS.egressGrantRevoke, proven(grant)),
   upstreamProxyGet: () => invoke(PERMISSIONS.upstreamProxyGet),
-  upstreamProxySet: (patch: object) => invoke(PERMISSIONS.upstreamProxySet, proven(patch)),
+  upstreamProxySet: (patch: UpstreamProxyPatch) => invoke(PERMISSIONS.upstreamProxySet, proven(patch)),
 
   homeTrustReview: () => invoke(PERMISSIONS.homeTrustReview),
   /** Without keys: everything that the review showed. An empty list is no such thing. */

@@ -7,7 +7,7 @@ import { type BrowserEnd, type BrowserProcess, startBrowser } from './browser-pr
 import { serveDocuments } from './document-server.ts';
 import { askWhereToSave, followDownloads } from './downloads.ts';
 import { findBrowser } from './find-browser.ts';
-import { interceptRequests } from './interception.ts';
+import { interceptRequests, type ProxyCredentials } from './interception.ts';
 import type { MessageHub } from './messages.ts';
 import { APP_ORIGIN, DOCUMENT_HOST, INTERNAL_HOST } from './origins.ts';
 import type { ProtocolClient } from './protocol.ts';
@@ -25,6 +25,7 @@ export interface EngineOptions {
   /** The program file of the browser; otherwise the one that is found. */
   browser?: string;
   browserArguments?: readonly string[];
+  proxyCredentials?: ProxyCredentials;
   icon?: string;
   /** What new windows look like before their page has painted. */
   theme?: 'system' | 'dark' | 'light';
@@ -111,7 +112,8 @@ async function startOnce(options: EngineOptions, needs: EngineNeeds): Promise<En
   try {
     product = await productOf(browser);
     setTimeout(() => void removeStarterEntries(profilePath), 5000).unref(); // it writes them a moment later
-    const targets = await prepare(browser, path.join(userDataPath, 'downloads'), needs);
+    const { proxyCredentials } = options;
+    const targets = await prepare(browser, path.join(userDataPath, 'downloads'), { ...needs, proxyCredentials });
     return { client: browser.client, targets, version: product, ended, end: () => browser.end().then(() => ended) };
   } catch (error) {
     const hasAnswered = product !== undefined;
@@ -131,7 +133,11 @@ async function productOf({ client }: BrowserProcess): Promise<string> {
   }
 }
 
-async function prepare({ client }: BrowserProcess, downloads: string, needs: EngineNeeds): Promise<Targets> {
+async function prepare(
+  { client }: BrowserProcess,
+  downloads: string,
+  needs: EngineNeeds & Pick<EngineOptions, 'proxyCredentials'>,
+): Promise<Targets> {
   const { headless, senderOf, admitsDownload: admits } = needs;
   const targets = new Targets(client);
   await client.send('Target.setDiscoverTargets', { discover: true });

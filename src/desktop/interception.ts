@@ -14,15 +14,24 @@ interface InterceptionNeeds {
   hub: MessageHub;
   senderOf: (frameId: string) => Sender | undefined;
   schemes: ReadonlyMap<SchemeName, SchemeHandler>;
+  proxyCredentials?: ProxyCredentials;
 }
+
+/** What the given proxy wants before it passes a request on; nothing when that is not known. */
+export type ProxyCredentials = (
+  proxyOrigin: string,
+  url: string,
+) => Promise<{ username: string; password: string } | undefined>;
 
 // Enabled before the first window: what loads earlier is never intercepted.
 export async function interceptRequests(needs: InterceptionNeeds): Promise<void> {
-  const { client } = needs;
+  const { client, proxyCredentials } = needs;
+  if (proxyCredentials) signInToProxies(client, proxyCredentials);
   client.on('Fetch.requestPaused', (paused) => {
     handle(needs, paused).catch(() => {}); // its page has gone
   });
   await client.send('Fetch.enable', {
+    handleAuthRequests: proxyCredentials !== undefined,
     patterns: [
       { urlPattern: `https://*.${INTERNAL_HOST}/*` },
       { urlPattern: `isolated-app://*${CONTENT_PATH}*` },
@@ -30,6 +39,25 @@ export async function interceptRequests(needs: InterceptionNeeds): Promise<void>
     ],
   });
 }
+
+/** Once for each request: a password that was refused is not sent for ever, and the browser asks the user instead. */
+function signInToProxies(client: ProtocolClient, credentialsFor: ProxyCredentials): void {
+  const answered = new Set<string>();
+  const answer = async ({ requestId, request, authChallenge }: Protocol.Fetch.authRequiredPayload) => {
+    const { source, origin } = authChallenge;
+    const isFirst = source === 'Proxy' && !answered.has(requestId);
+    const credentials = isFirst ? await credentialsFor(origin, request.url).catch(() => undefined) : undefined;
+    if (credentials) answered.add(requestId);
+    if (answered.size > 500) answered.delete(answered.values().next().value!);
+    const response = credentials ? ({ response: 'ProvideCredentials', ...credentials } as const) : UNCHANGED;
+    await client.send('Fetch.continueWithAuth', { requestId, authChallengeResponse: response });
+  };
+  client.on('Fetch.authRequired', (challenge) => {
+    answer(challenge).catch(() => {}); // its page has gone
+  });
+}
+
+const UNCHANGED = { response: 'Default' } as const;
 
 async function handle(needs: InterceptionNeeds, paused: Paused): Promise<void> {
   const { client, hub, senderOf, schemes } = needs;

@@ -22,6 +22,7 @@ import { handleQorUri, openMarketplaceLinksWith } from './links/handle-qor-uri.t
 import { showMarketplaceLink } from './links/show-marketplace-link.ts';
 import { endHost, quitOnSignals, shutDownBeforeQuit } from './lifecycle/end-host.ts';
 import { isShuttingDown, publishHostServices } from './lifecycle/shutdown-state.ts';
+import { proxyCredentials } from './permissions/network/upstream-proxy/host-proxy.ts';
 import { createLogger } from './logging/logger.ts';
 import { keepApplicationMenu } from './menus/menu-keys.ts';
 import { APP_VERSION } from './release/app-version.ts';
@@ -64,6 +65,7 @@ function prepareShell(): ShellOptions {
     browserArguments: [...browserArguments, `--window-size=${MAIN_WINDOW_WIDTH},${MAIN_WINDOW_HEIGHT}`],
     theme: currentAppearance().mode,
     guestUserAgent: browserUserAgent,
+    proxyCredentials,
   };
 }
 

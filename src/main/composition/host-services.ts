@@ -29,7 +29,6 @@ export interface HostServices {
   readonly networkFetch: HostFetch;
   readonly singleHopNetworkFetch: SingleHopFetch;
   readonly llmFetch: HostFetch;
-  readonly resolveProxy?: (url: string) => Promise<string>;
   exit(code: number): void;
   relaunch(): void;
   close(): Promise<void>;

@@ -1,5 +1,6 @@
 import { resolveEnvBackedBoolean } from '../../shared/env-backed-settings.ts';
 import { scrubPackagedProcessEnv } from '../../shared/development-env-policy.ts';
+import { browserProxyArguments } from '../permissions/network/upstream-proxy/host-proxy.ts';
 import { readEarlySettings } from './early-settings.ts';
 import { removeStaleDevelopmentShortcut, type StartMenuShortcuts } from './stale-shortcut.ts';
 import { anchorWorkingDirectory } from './working-directory.ts';
@@ -25,6 +26,7 @@ export function prepareBeforeReady(needs: PreparationNeeds): ShellPreparation {
   const browserArguments = [
     ...displayArguments(platform, environment),
     ...(usesGraphicsCard(platform, environment) ? [] : ['--disable-gpu']),
+    ...browserProxyArguments(environment),
   ];
   if (platform === 'win32' && !isPackaged) removeStaleDevelopmentShortcut(shortcuts);
   if (isPackaged) {

@@ -3,21 +3,6 @@ import { test } from 'node:test';
 import { overlayShown, testShell } from '../../../test/desktop/test-shell.ts';
 import type { SecretEncryption } from '../secrets/secret-encryption.ts';
 import { createDesktopHost } from './create-desktop-host.ts';
-import { proxyFromEnvironment } from './environment-proxy.ts';
-
-const environment = {
-  HTTPS_PROXY: 'http://proxy.corp:3128',
-  http_proxy: 'plain:8080',
-  NO_PROXY: '.corp, local.test:8443',
-};
-for (const [address, expected] of [
-  ['https://example.org/a', 'PROXY proxy.corp:3128'],
-  ['http://example.org/a', 'PROXY plain:8080'],
-  ['https://git.corp/', 'DIRECT'],
-  ['https://local.test:8443/', 'DIRECT'],
-  ['https://local.test/', 'PROXY proxy.corp:3128'],
-] as const)
-  test(`${address} goes ${expected}`, () => assert.equal(proxyFromEnvironment(address, environment), expected));
 
 test('the host asks for folders once for each plugin, and closes pages that would stay', async (t) => {
   const { shell, page, home } = await testShell(t);

@@ -1,7 +1,5 @@
 // What the boot and the services may ask of the machine when there is a desktop.
-import { setGlobalProxyFromEnv } from 'node:http';
 import path from 'node:path';
-import { EnvHttpProxyAgent } from 'undici';
 import type { PowerMonitor } from '../../desktop/power-monitor.ts';
 import type { DesktopShell } from '../../desktop/shell.ts';
 import type { AppWindow, PageContents, StoragePartition } from '../../desktop/types.ts';
@@ -9,9 +7,9 @@ import { Emitter } from '../../shared/event.ts';
 import type { DesktopHostServices, HostServices } from '../composition/host-services.ts';
 import { systemLocale } from '../composition/system-locale.ts';
 import { shutDownBeforeQuit } from '../lifecycle/end-host.ts';
+import { RoutedDispatcher } from '../permissions/network/upstream-proxy/routed-dispatcher.ts';
 import type { SecretEncryption } from '../secrets/secret-encryption.ts';
 import { closeAppWindowDocuments } from './close-documents.ts';
-import { proxyFromEnvironment } from './environment-proxy.ts';
 import { createPluginFolderPicker, type PickPluginFolders } from './folder-picker.ts';
 import { desktopSingleHopFetch } from './single-hop-fetch.ts';
 
@@ -72,8 +70,8 @@ export interface DesktopHostNeeds {
 
 export function createDesktopHost(needs: DesktopHostNeeds): HostServices {
   const { shell, applicationRoot, isPackaged, encryption, windowServices } = needs;
-  const forgetProxy = setGlobalProxyFromEnv();
-  const singleHops = new EnvHttpProxyAgent();
+  const network = new RoutedDispatcher();
+  const stopRouting = network.carryAllRequests();
   return {
     userDataPath: shell.userDataPath,
     resourcePath: path.join(applicationRoot, 'resources'),
@@ -81,14 +79,13 @@ export function createDesktopHost(needs: DesktopHostNeeds): HostServices {
     isPackaged,
     encryption,
     networkFetch: fetch,
-    singleHopNetworkFetch: desktopSingleHopFetch(singleHops),
+    singleHopNetworkFetch: desktopSingleHopFetch(network),
     llmFetch: fetch,
-    resolveProxy: async (url) => proxyFromEnvironment(url),
     exit: (code) => shell.exit(code),
     relaunch: () => shell.relaunch(),
     async close() {
-      forgetProxy();
-      await singleHops.destroy();
+      stopRouting();
+      await network.destroy();
     },
     desktop: { ...windowServices, ...shellServices(shell) },
   };

@@ -1,9 +1,10 @@
 import { mkdirSync } from 'node:fs';
-import type { Dispatcher } from 'undici';
 import { CodedError } from '../../shared/coded-error.ts';
 import type { HostServices } from '../composition/host-services.ts';
 import { systemLocale } from '../composition/system-locale.ts';
 import { OWNER_ONLY_FOLDER } from '../files/atomic-write.ts';
+import { mayUseProxy } from '../permissions/network/upstream-proxy/host-proxy.ts';
+import type { RoutedDispatcher } from '../permissions/network/upstream-proxy/routed-dispatcher.ts';
 import { createNodeSecretEncryption } from '../secrets/external-key.ts';
 import { createSingleHopFetch } from './headless-fetch.ts';
 
@@ -16,13 +17,17 @@ export interface HeadlessHostNeeds {
 }
 
 /** The machine as the services see it when there is no desktop. */
-export function createHeadlessHost(needs: HeadlessHostNeeds): HostServices {
+export async function createHeadlessHost(needs: HeadlessHostNeeds): Promise<HostServices> {
   const { userDataPath, resourcePath, keyFilePath, isPackaged } = needs;
   const encryption = createNodeSecretEncryption(keyFilePath);
   mkdirSync(userDataPath, { recursive: true, mode: OWNER_ONLY_FOLDER });
-  const forgetProxy = adoptProxyOfEnvironment();
-  let dispatcher: Promise<Dispatcher> | undefined;
-  const load = () => (dispatcher ??= import('undici').then(({ EnvHttpProxyAgent }) => new EnvHttpProxyAgent()));
+  let network: Promise<RoutedDispatcher> | undefined;
+  const load = () =>
+    (network ??= import('../permissions/network/upstream-proxy/routed-dispatcher.ts').then(
+      (module) => new module.RoutedDispatcher(),
+    ));
+  // Most machines have none, and then nothing of the network is loaded before somebody asks for it.
+  const stopRouting = mayUseProxy() ? (await load()).carryAllRequests() : undefined;
   return {
     userDataPath,
     resourcePath,
@@ -37,17 +42,8 @@ export function createHeadlessHost(needs: HeadlessHostNeeds): HostServices {
       throw new CodedError('relaunch-unsupported');
     },
     async close() {
-      try {
-        await (await dispatcher)?.destroy();
-      } finally {
-        forgetProxy?.();
-      }
+      stopRouting?.();
+      await (await network)?.destroy();
     },
   };
-}
-
-/** Most machines have none, and then nothing of the network is loaded before somebody asks for it. */
-function adoptProxyOfEnvironment(): (() => void) | undefined {
-  const hasProxy = Object.entries(process.env).some(([name, value]) => value && /^https?_proxy$/i.test(name));
-  return hasProxy ? process.getBuiltinModule('node:http').setGlobalProxyFromEnv() : undefined;
 }

@@ -9,6 +9,7 @@ import { TOOL_TIMEOUT_POLICY } from '../../shared/tool-timeout-policy.ts';
 import { addressClass, isCarrierGradeNat } from '../permissions/network/addresses.ts';
 import {
   type FetchFunction,
+  FetchTargetError,
   fetchPublicHttpResponse,
   type HostResolver,
   type NetworkReach,
@@ -49,6 +50,8 @@ export function guardedFetch(
     const resolveHost = network.resolveHost ?? resolveWithSystem;
     const addresses = await resolveHost(url.hostname);
     if (url.protocol === 'http:' && carriesKey(headers)) {
+      // A proxy could still find it, anywhere.
+      if (addresses.length === 0) throw new FetchTargetError(`target host did not resolve: ${url.hostname}`);
       const readable = allowInsecureCredentialedHttp ? ['public'] : ['public', 'internal'];
       if (addresses.some((address) => readable.includes(addressClass(address)))) {
         throw new Error('Credentialed model provider endpoints must use https.');

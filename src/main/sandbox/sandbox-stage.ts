@@ -6,6 +6,7 @@ import { emit } from '../ipc/handle.ts';
 import { hasHeadlessExecFlags } from '../headless/exec-arguments.ts';
 import { createLogger } from '../logging/logger.ts';
 import { createEgressAskRuntimeCallback, type EgressAskCallback } from '../permissions/network/egress-ask.ts';
+import { upstreamProxy } from '../permissions/network/upstream-proxy/host-proxy.ts';
 import { setWorkerEgressAllowlists, workerEgressExtensions } from '../permissions/network/worker-allowlists.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
 import { noteEgressRefusal } from '../shell/network-refusals.ts';
@@ -108,7 +109,7 @@ async function missingOf(platform: NodeJS.Platform): Promise<string[]> {
 }
 
 async function start(context: BootstrapContext): Promise<void> {
-  proxy = await EgressProxy.start({ decide: decideLater(context) });
+  proxy = await EgressProxy.start({ decide: decideLater(context), upstream: () => upstreamProxy().router });
   startEgressDenyMonitor({
     subscribe: (listener) => proxy!.onEntry((entry) => listener([entry])),
     emit: emitSandboxAudit,

@@ -8,7 +8,7 @@ import {
 import { type AddressInfo, connect, isIPv4, isIPv6 } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { mappedIpv4Of } from '../permissions/network/addresses.ts';
-import { canonicalHost } from '../permissions/rules/network-rules.ts';
+import { canonicalHost } from '../permissions/rules/canonical-host.ts';
 
 // A command in a container can't be given the secret by which the host's proxy knows it: others in there could read it. So
 // it gets a proxy of its own on this computer, which shows the secret for it.

@@ -34,8 +34,6 @@ import { createWebSearchTool } from './web/web-search.ts';
  */
 export interface BuiltinToolDeps {
   readonly networkFetch: FetchFunction;
-  /** Leaves redirects to its caller. */
-  readonly singleHopNetworkFetch: FetchFunction;
   readonly memory?: MemoryToolNeeds;
   readonly documents?: DocumentServices;
   readonly getAskUserQuestionGate?: () => AskUserQuestionGate | null | undefined;
@@ -59,9 +57,9 @@ type Rows = (deps: BuiltinToolDeps, settingsService: SettingsService) => readonl
 /** In the order in which a model is offered them. */
 const BUILTIN_TOOLS: readonly Rows[] = [
   () => [new BashTool(), createBashOutputTool(), createBashKillTool()],
-  ({ networkFetch, singleHopNetworkFetch }, settingsService) => [
+  ({ networkFetch }, settingsService) => [
     createWebSearchTool(settingsService, networkFetch),
-    webFetchTool(singleHopNetworkFetch),
+    webFetchTool(),
     createRenderHtmlTool(),
   ],
   ({ documents }) => (documents ? [new ReadDocumentTool(documents), new OpenDocumentTool(documents)] : []),

@@ -4,6 +4,7 @@ import { createLogger } from '../../logging/logger.ts';
 import { logsDir, pruneLogsByAge } from '../../logging/log-files.ts';
 import { APP_VERSION } from '../../release/app-version.ts';
 import { qorHome } from '../../home/qor-home.ts';
+import { followProxySettings } from '../../permissions/network/upstream-proxy/host-proxy.ts';
 import type { SecretEncryption } from '../../secrets/secret-encryption.ts';
 import { SettingsService } from '../../settings/settings-service.ts';
 import type { CompositionModule } from '../module.ts';
@@ -32,6 +33,7 @@ export const settings: CompositionModule = {
       appVersion: APP_VERSION,
       systemLocale: host.systemLocale,
     });
+    followProxySettings(settingsService);
     const secretsFailure = await bringSecretsUpToDate(settingsService);
     if (existsSync(logsDir())) pruneLogsByAge(logsDir(), settingsService.get('diagnostics').logRetentionDays);
 

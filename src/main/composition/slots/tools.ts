@@ -69,7 +69,6 @@ export const tools: CompositionModule = {
     toolRegistry.registerBatch([...createFileTools(), ...createMetaTools()]);
     registerBuiltinTools(toolRegistry, settingsService, {
       networkFetch: context.host.networkFetch as typeof fetch,
-      singleHopNetworkFetch: context.host.singleHopNetworkFetch as typeof fetch,
       getAskUserQuestionGate: () => askUserQuestionGate,
       isUnattended: context.mode === 'headless' && hasHeadlessExecFlags(process.argv.slice(2)),
       memory: memoryToolNeedsOf(context),

@@ -16,7 +16,7 @@ export interface PermissionsDomainContext
     Pick<ApprovalServices, 'approvalGate' | 'approvalPolicy'> {
   readonly permissionManager?: PermissionManager;
   readonly auditLogger?: AuditLogger;
-  readonly settingsService?: Pick<SettingsService, 'get'>;
+  readonly settingsService?: Pick<SettingsService, 'get' | 'set' | 'getSecret' | 'setSecret' | 'deleteSecret'>;
   readonly workspaceRoots?: WorkspaceRoots;
   readonly rewireReviewerAgent?: (settings?: ReviewerSettings) => Promise<void>;
   readonly hookTrust?: HookTrustOperations;

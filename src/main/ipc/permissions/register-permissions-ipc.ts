@@ -11,6 +11,7 @@ import { registerRuleHandlers } from './rule-handlers.ts';
 import { registerSandboxHandlers } from './sandbox-handlers.ts';
 import { suggestReviews } from './review-suggestions.ts';
 import { registerSentenceHandler } from './sentence-handler.ts';
+import { registerUpstreamProxyHandlers } from './upstream-proxy-handlers.ts';
 import { registerUserApprovalHandlers } from './user-approval-handlers.ts';
 
 export function registerPermissionsIpc(context: PermissionsDomainContext): void {
@@ -26,5 +27,6 @@ export function registerPermissionsIpc(context: PermissionsDomainContext): void 
   registerConfigTrustIpc(context);
   registerSandboxHandlers(context);
   registerEgressHandlers(context);
+  registerUpstreamProxyHandlers(context);
   suggestReviews(context);
 }

@@ -9,7 +9,7 @@ import type { ObservedEgressDecision } from '../../sandbox/egress/deny-monitor.t
 import type { DestinationClass } from '../../sandbox/egress/egress-proxy.ts';
 import { type EgressIdentity, maxEgressGrantScope } from '../../sandbox/sandbox-gate.ts';
 import { isPort } from '../rules/host-pattern.ts';
-import { canonicalHost } from '../rules/network-rules.ts';
+import { canonicalHost } from '../rules/canonical-host.ts';
 import {
   allow,
   deny,
@@ -87,7 +87,7 @@ export function createEgressAskCallback(needs: EgressAskNeeds): EgressAskCallbac
       if (!isListed) return deny('allowlist', EGRESS_DENY_REASONS.workerOffList);
       return isNamed ? provisional('allowlist', null) : allow('allowlist', null);
     }
-    const network = found === 'internal' ? 'local' : 'public';
+    const network = found === 'internal' ? 'local' : found === 'unverified' ? 'unverified' : 'public';
     const scopes = offeredScopes(owner, network, needs.identityStrength);
     const subject = grantSubject(token, owner)!;
     const decision = await decideConnection({ token, owner, subject, destination, network, scopes });

@@ -2,6 +2,8 @@ import { lookup } from 'node:dns/promises';
 import { isIP } from 'node:net';
 import { TOOL_TIMEOUT_POLICY } from '../../../shared/tool-timeout-policy.ts';
 import { addressClass, isCarrierGradeNat } from './addresses.ts';
+import { proxyRouteTo } from './upstream-proxy/host-proxy.ts';
+import { type ProxyRoute, UNKNOWN_HERE } from './upstream-proxy/upstream-routes.ts';
 
 // Requests to addresses that a model, a plugin or a configuration chose. They must not reach the services of a
 // cloud machine, nor the user's own networks or this computer unless the caller says so.
@@ -26,7 +28,10 @@ export interface RedirectLimits {
 }
 
 export interface SafeFetchOptions extends NetworkReach, RedirectLimits, Omit<RequestInit, 'signal'> {
-  /** Without one, or with the platform's own, the request connects to the very addresses that were checked. */
+  /**
+   * Without one, or with the platform's own, the request connects to the very addresses that were checked, or goes through
+   * the proxy of the user's network.
+   */
   fetchImpl?: FetchFunction;
   authorizeTarget?: (url: URL) => void | Promise<void>;
   resolveHost?: HostResolver;
@@ -65,9 +70,14 @@ export async function assertPublicDestination(
 async function admittedAddresses(
   url: URL,
   { resolveHost = resolveWithSystem, ...reach }: NetworkReach & { resolveHost?: HostResolver },
+  proxy?: ProxyRoute,
 ): Promise<string[]> {
   const addresses = await resolveHost(url.hostname);
-  if (addresses.length === 0) throw new FetchTargetError(`target host did not resolve: ${url.hostname}`);
+  if (addresses.length === 0 && proxy && mayFindNames(proxy, url, reach)) return [];
+  if (addresses.length === 0) {
+    const hint = proxy ? ` (${UNKNOWN_HERE})` : '';
+    throw new FetchTargetError(`target host did not resolve: ${url.hostname}${hint}`);
+  }
   const refused = addresses.filter((address) => !isAdmitted(address, url, reach));
   if (refused.length > 0) {
     const named = refused.slice(0, 3).join(', ') + (refused.length > 3 ? ', ...' : '');
@@ -76,8 +86,17 @@ async function admittedAddresses(
   return addresses;
 }
 
+const isSet = (option: PerUrl | undefined, url: URL) => (typeof option === 'function' ? option(url) : option === true);
+
+/**
+ * Many company networks know the names of the internet at their proxy alone. Where that leads is not checked, so the user
+ * must have said that it may, or the place must be one that may lie anywhere.
+ */
+const mayFindNames = ({ resolvesNames }: ProxyRoute, url: URL, reach: NetworkReach): boolean =>
+  resolvesNames === true || (isSet(reach.allowPrivateNetworks, url) && isSet(reach.allowLoopback, url));
+
 function isAdmitted(address: string, url: URL, reach: NetworkReach): boolean {
-  const says = (option: PerUrl | undefined) => (typeof option === 'function' ? option(url) : option === true);
+  const says = (option: PerUrl | undefined) => isSet(option, url);
   switch (addressClass(address)) {
     case 'public':
       return true;
@@ -199,9 +218,14 @@ export async function safeFetch(text: string, options: SafeFetchOptions): Promis
   return fetchWithRedirects(text, init, { maxRedirects, timeoutMs, signal }, async (hopUrl, hopInit) => {
     const url = validateFetchUrl(hopUrl);
     await authorizeTarget?.(url);
-    const addresses = await admittedAddresses(url, reach);
-    if (fetchImpl && fetchImpl !== globalThis.fetch) return fetchImpl(url.href, hopInit);
-    if (isIP(withoutBrackets(url.hostname))) return globalThis.fetch(url.href, hopInit); // nothing left to resolve
+    if (fetchImpl && fetchImpl !== globalThis.fetch) {
+      await admittedAddresses(url, reach);
+      return fetchImpl(url.href, hopInit);
+    }
+    const proxy = await proxyRouteTo(url);
+    const addresses = await admittedAddresses(url, reach, proxy);
+    // A proxy looks the name up itself, and an address leaves nothing to look up.
+    if (proxy || isIP(withoutBrackets(url.hostname))) return globalThis.fetch(url.href, hopInit);
     const { fetchFromAddresses } = await import('./pinned-fetch.ts');
     return fetchFromAddresses(url, addresses, hopInit);
   });

@@ -4,7 +4,7 @@ import { isRecord } from '../../../shared/is-record.ts';
 import { displayPath } from '../../home/display-path.ts';
 import { isPort } from './host-pattern.ts';
 import { describeJsonParseError } from './json-position.ts';
-import { canonicalHost } from './network-rules.ts';
+import { canonicalHost } from './canonical-host.ts';
 import { findProjectRoot } from './project-root.ts';
 
 // The destinations that the user opened to commands and terminals beyond one conversation, each one host and one port.

@@ -1,4 +1,3 @@
-import { isIPv6 } from 'node:net';
 import { canonicalStringify } from '../../../shared/canonical-json.ts';
 import type {
   CodedReason,
@@ -8,6 +7,7 @@ import type {
   StoredPermissionRule,
 } from '../contracts.ts';
 import type { PermissionManager } from '../permission-manager.ts';
+import { canonicalHost } from './canonical-host.ts';
 import { isPort, matchesWebFetchHost } from './host-pattern.ts';
 import { RulesFileError } from './rules-file-error.ts';
 import { enforcedRules } from './tool-rules.ts';
@@ -23,15 +23,6 @@ export interface NetworkRuleDecision {
 export interface NetworkDestination {
   readonly host: string;
   readonly port: number;
-}
-
-/** One text for all spellings of a host. Nothing for what is none. */
-export function canonicalHost(host: unknown): string | undefined {
-  if (typeof host !== 'string' || host === '') return undefined;
-  const name = host.replace(/^\[(.*)\]$/, '$1').replace(/\.$/, '');
-  if (!isIPv6(name) && /[\s/\\?#@:[\]%]/.test(name)) return undefined;
-  const url = URL.parse(`http://${isIPv6(name) ? `[${name}]` : name}/`);
-  return url?.hostname.replace(/^\[(.*)\]$/, '$1') || undefined;
 }
 
 /** What forbids counts more than what asks, and that more than what allows; the scope only names the rule. */

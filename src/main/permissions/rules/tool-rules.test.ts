@@ -5,7 +5,8 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { ToolPermissionIntent } from '../contracts.ts';
 import { managerOf, PROJECT } from '../permission-manager.fixture.ts';
-import { canonicalHost, decideByNetworkRules } from './network-rules.ts';
+import { canonicalHost } from './canonical-host.ts';
+import { decideByNetworkRules } from './network-rules.ts';
 import { newStoredRule } from './stored-rule.ts';
 import { matchToolRules } from './tool-rules.ts';
 

@@ -1,5 +1,5 @@
 import { isPort } from '../../permissions/rules/host-pattern.ts';
-import { canonicalHost } from '../../permissions/rules/network-rules.ts';
+import { canonicalHost } from '../../permissions/rules/canonical-host.ts';
 
 export interface Destination {
   readonly host: string;

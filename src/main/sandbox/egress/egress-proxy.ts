@@ -7,18 +7,22 @@ import {
 } from 'node:http';
 import { type AddressInfo, connect, isIP, type Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { errorMessageOf } from '../../../shared/error-message.ts';
 import { Emitter } from '../../../shared/event.ts';
 import { addressClass, type AddressClass } from '../../permissions/network/addresses.ts';
 import { resolveWithSystem } from '../../permissions/network/safe-fetch.ts';
+import type { UpstreamProxyRouter } from '../../permissions/network/upstream-proxy/upstream-router.ts';
+import { type ProxyRoute, UNKNOWN_HERE } from '../../permissions/network/upstream-proxy/upstream-routes.ts';
 import { isPort } from '../../permissions/rules/host-pattern.ts';
-import { canonicalHost } from '../../permissions/rules/network-rules.ts';
+import { canonicalHost } from '../../permissions/rules/canonical-host.ts';
 import { authorityOf, type Destination, parseAuthority } from './destination.ts';
+import { proxyHeaders, secured, tunnelled, WRONG_PASSWORD } from './upstream-connection.ts';
 
 // The only way from inside the sandbox to the network. Each connection names who makes it, and is decided before even the
 // name of its destination is looked up: a name alone can carry data out.
 
-/** `unresolved`: nobody has looked the name up yet. */
-export type DestinationClass = AddressClass | 'unresolved';
+/** `unresolved`: nobody has looked the name up yet. `unverified`: a proxy beyond this host does it, and nobody sees. */
+export type DestinationClass = AddressClass | 'unresolved' | 'unverified';
 
 export interface EgressAnswer {
   readonly allow: boolean;
@@ -41,6 +45,8 @@ export interface ProxyLogEntry {
 
 export interface EgressProxyNeeds {
   readonly decide: DecideEgress;
+  /** The way out of the user's network; without one everything is connected to directly. */
+  readonly upstream?: () => UpstreamProxyRouter;
   readonly resolve?: (host: string) => Promise<string[]>;
   /** Tests lead connections elsewhere. */
   readonly connect?: (address: string, port: number) => Socket;
@@ -121,7 +127,7 @@ export class EgressProxy implements AsyncDisposable {
       if (token === undefined) throw new EgressFailure(407, 'the proxy needs to know who connects');
       const destination = parseAuthority(request.url ?? '');
       if (!destination) throw new EgressFailure(400, 'CONNECT needs host:port');
-      const server = await this.#open(token, destination, request);
+      const { socket: server } = await this.#open(token, destination, request);
       this.#track(client, token, destination);
       if (client.destroyed) return void server.destroy();
       client.write('HTTP/1.1 200 Connection Established\r\n\r\n');
@@ -143,7 +149,7 @@ export class EgressProxy implements AsyncDisposable {
       const port = Number(url?.port || 80);
       if (!url || host === undefined || !isPort(port)) throw new EgressFailure(400, 'absolute http URL required');
       const destination = { host, port };
-      const socket = await this.#open(token, destination, request);
+      const { socket, proxy } = await this.#open(token, destination, request);
       this.#track(request.socket, token, destination);
       if (response.destroyed) return void socket.destroy();
       const headers = Object.fromEntries(
@@ -151,11 +157,13 @@ export class EgressProxy implements AsyncDisposable {
       );
       const onward = httpRequest({
         method: request.method,
-        path: url.pathname + url.search,
-        headers: { ...headers, host: url.host, connection: 'close' },
+        path: `${proxy ? `http://${url.host}` : ''}${url.pathname}${url.search}`,
+        headers: { ...headers, host: url.host, connection: 'close', ...(proxy && proxyHeaders(proxy)) },
         createConnection: () => socket,
       });
       onward.on('response', (answer) => {
+        // The client would take it for a question of ours.
+        if (proxy && answer.statusCode === 407) return void onward.destroy(new Error(WRONG_PASSWORD));
         response.writeHead(answer.statusCode ?? 502, answer.statusMessage, answer.rawHeaders);
         answer.pipe(response);
       });
@@ -174,24 +182,56 @@ export class EgressProxy implements AsyncDisposable {
     response.end(`${message}\n`);
   }
 
-  /** Throws for a connection that may not be made. */
-  async #open(token: string, destination: Destination, request: IncomingMessage): Promise<Socket> {
+  /** Throws for a connection that may not be made. A tunnel ends at its destination, everything else at the proxy. */
+  async #open(token: string, destination: Destination, request: IncomingMessage): Promise<Opened> {
     const { host, port } = destination;
+    const isTunnel = request.method === 'CONNECT';
+    const upstream = this.#needs.upstream?.();
+    const { routes, reason: noWay = '' } = (await upstream?.({ host, port, scheme: isTunnel ? 'https' : 'http' })) ?? {
+      routes: [{ kind: 'direct' } as const],
+    };
+    if (routes.length === 0) throw new EgressFailure(502, noWay, 'connect');
+    const proxy = routes.find((route) => route.kind !== 'direct');
     const admit = async (network: DestinationClass) => {
       const { allow, reason } = await this.#needs.decide(token, destination, network);
       if (allow) return;
       this.#write(token, `${denialOf(request, destination)} (${reason ?? 'denied'})`);
       throw new EgressFailure(403, reason ?? 'denied');
     };
-    await admit(isIP(host) ? addressClass(host) : 'unresolved');
-    const addresses = isIP(host) ? [host] : await (this.#needs.resolve ?? resolveWithSystem)(host);
-    if (addresses.length === 0) throw new EgressFailure(502, `${host} was not found`, 'dns');
+    const known = isIP(host) ? addressClass(host) : 'unresolved';
+    await admit(upstream && proxy ? upstream.decisionClass(known, 'upstream') : known);
+    const isLeftToProxy = proxy?.resolvesNames === true;
+    const addresses = isIP(host) ? [host] : isLeftToProxy ? [] : await (this.#needs.resolve ?? resolveWithSystem)(host);
+    if (addresses.length === 0 && !isLeftToProxy) {
+      throw new EgressFailure(502, `${host} was not found${proxy ? ` (${UNKNOWN_HERE})` : ''}`, 'dns');
+    }
     // The worst of its addresses counts: a name that also leads inside must not be allowed for where else it leads.
     const found = new Set(isIP(host) ? [] : addresses.map(addressClass));
     for (const network of ['this-computer', 'metadata', 'unroutable', 'internal'] as const) {
       if (found.has(network)) await admit(network);
     }
-    return this.#connect(addresses, port);
+    let last: unknown;
+    for (const route of routes) {
+      try {
+        if (route.kind === 'direct') return { socket: await this.#connect(addresses, port) };
+        return { socket: await this.#connectThrough(route, isTunnel ? destination : undefined), proxy: route };
+      } catch (error) {
+        last = error;
+      }
+    }
+    throw last;
+  }
+
+  async #connectThrough(route: ProxyRoute, destination: Destination | undefined): Promise<Socket> {
+    const limitMs = this.#needs.connectMs ?? CONNECT_MS;
+    const plain = await this.#connect([route.host], route.port);
+    try {
+      const socket = route.kind === 'https' ? await secured(plain, route.host, limitMs) : plain;
+      return destination ? await tunnelled(socket, route, destination, limitMs) : socket;
+    } catch (error) {
+      plain.destroy();
+      throw new EgressFailure(502, `the upstream proxy: ${errorMessageOf(error)}`, 'connect');
+    }
   }
 
   async #connect(addresses: readonly string[], port: number): Promise<Socket> {
@@ -227,6 +267,11 @@ export class EgressProxy implements AsyncDisposable {
     const encodedCommand = token === undefined ? undefined : Buffer.from(token).toString('base64');
     this.#log.fire({ line, timestamp: new Date(), ...(encodedCommand !== undefined && { encodedCommand }) });
   }
+}
+
+interface Opened {
+  readonly socket: Socket;
+  readonly proxy?: ProxyRoute;
 }
 
 const CHALLENGE_VALUE = 'Basic realm="qor"';

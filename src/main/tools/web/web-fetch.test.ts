@@ -11,10 +11,10 @@ function browse(site: Site, { authorize, signal }: { authorize?: (url: URL) => v
     asked.push(String(url));
     return site[String(url)]!();
   };
-  const tool = webFetchTool(fetch, () => ({
+  const tool = webFetchTool({
     fetchImpl,
     resolveHost: async (host) => [host === 'home.test' ? '192.168.0.1' : '93.184.215.14'],
-  }));
+  });
   const read = async (url: string, input = {}) => {
     const { output, isError } = await tool.execute(
       { url, ...input },

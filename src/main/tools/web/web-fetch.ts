@@ -2,8 +2,7 @@ import { t } from '../../../i18n/runtime.ts';
 import type { ApprovalMemoryScope } from '../../../shared/approval.ts';
 import { errorMessageOf } from '../../../shared/error-message.ts';
 import { readBoundedTextWindow } from '../../../shared/text-window.ts';
-import { proxyFromEnvironment } from '../../desktop-host/environment-proxy.ts';
-import { type FetchFunction, safeFetch, type SafeFetchOptions } from '../../permissions/network/safe-fetch.ts';
+import { safeFetch, type SafeFetchOptions } from '../../permissions/network/safe-fetch.ts';
 import { TOOL_RESULT_ARTIFACT_MAX_BYTES } from '../../sessions/artifacts/tool-result-artifacts.ts';
 import type {
   ToolExecutionContext,
@@ -35,16 +34,7 @@ class WebFetchFailure extends Error {
 
 type Connection = Pick<SafeFetchOptions, 'fetchImpl' | 'resolveHost'>;
 
-/**
- * Requests connect to the very addresses that were found to be public. Behind a proxy, which finds them itself, they go
- * through the transport of the host.
- */
-const connectionThrough =
-  (singleHop: FetchFunction) =>
-  (url: string): Connection =>
-    URL.canParse(url) && proxyFromEnvironment(url) !== 'DIRECT' ? { fetchImpl: singleHop } : {};
-
-export function webFetchTool(singleHop: FetchFunction, connect = connectionThrough(singleHop)): ToolRecord {
+export function webFetchTool(connection: Connection = {}): ToolRecord {
   return createDynamicTool({
     name: 'web_fetch',
     description: t('be_tools.webFetchDescription'),
@@ -65,7 +55,7 @@ export function webFetchTool(singleHop: FetchFunction, connect = connectionThrou
     async execute(input, context) {
       const url = input['url'] as string;
       try {
-        return { output: await readPage(url, reachesPrivateNetworks(input), context, connect(url)), isError: false };
+        return { output: await readPage(url, reachesPrivateNetworks(input), context, connection), isError: false };
       } catch (error) {
         return failureOf(url, error);
       }
