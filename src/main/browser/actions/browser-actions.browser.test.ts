@@ -111,7 +111,7 @@ test('a page of the agent loads nothing that the user did not consent to', async
     if (path === '/redirect') return { location: `${foreign}/redirected` };
     return `<title>Own</title><h1>Own</h1><a href="${foreign}/linked">Elsewhere</a>`;
   });
-  const { actions, act, find, contents, tab, inPage } = await openAgentPage(t);
+  const { actions, act, find, contents, tab, tabs, inPage } = await openAgentPage(t);
   const consents: string[] = [];
   let decide: (url: string) => Promise<void> = async () => {};
   const authorizeSite = async (url: string) => {
@@ -145,6 +145,15 @@ test('a page of the agent loads nothing that the user did not consent to', async
   assert.equal(consents.at(-1), `${foreign}/alone`);
   decide = async () => {};
   assert.match((await act((context) => actions.snapshot(context), page)).text, /heading "Foreign"/);
+
+  // The user's first press in the page takes it from the agent, until he gives it back.
+  const waiting = act((context) => actions.wait(context, { text: 'never said' }), page);
+  await actions.prepare(tab, new AbortController().signal);
+  contents.sendInput({ type: 'mouseDown', x: 5, y: 5, button: 'left', clickCount: 1 });
+  await assert.rejects(waiting, /browser control is paused; ask the user to resume this tab/);
+  assert.equal(tab.controlMode, 'human-paused');
+  assert.equal(tabs.resumeRecord(tab), true);
+  assert.match((await act((context) => actions.readText(context), page)).text, /Foreign/);
 });
 
 const TRICKS = `<!doctype html><title>Tricks</title><input id="search" aria-label="Search" onfocus="hints.hidden = false" onblur="hints.hidden = true">
