@@ -25,6 +25,9 @@ import type { NativeView, PageContents, Rect, Sender, ViewOptions } from './type
 const GUEST_WORLD = 'qor-guest';
 let lastGuest = 0;
 
+/** A page that asks more often does not let go of the user. */
+const MAX_DIALOGS = 10;
+
 export interface GuestNeeds {
   client: ProtocolClient;
   targets: Targets;
@@ -46,6 +49,8 @@ interface Guest {
   partition: string;
   contents?: Contents;
   focused: boolean;
+  /** Since the user last did something in the page. */
+  dialogsInRow: number;
   /** The document and the addresses of its icons, as last told. */
   icons?: string;
 }
@@ -135,14 +140,20 @@ export class Guests {
       );
       return popup;
     },
-    dialog: (_id, request) => this.#needs.askUser(request),
+    dialog: (id, request) => this.#ask(id, request),
     dismiss: (id) => this.#removeView(id),
     listFolder: (folder) => this.#needs.listFolder(folder),
   };
 
+  // While a dialog is open the user can reach nothing else, not even the button that closes the page.
+  async #ask(id: number, request: PageDialog): Promise<DialogAnswer> {
+    const guest = this.#guests.get(id);
+    return guest && ++guest.dialogsInRow <= MAX_DIALOGS ? this.#needs.askUser(request) : { accept: false };
+  }
+
   #register(partition: string): number {
     const id = ++lastGuest;
-    this.#guests.set(id, { partition, focused: false });
+    this.#guests.set(id, { partition, focused: false, dialogsInRow: 0 });
     return id;
   }
 
@@ -183,6 +194,7 @@ export class Guests {
     await Promise.all([contents.start(), this.#wire(guest, contents, session, partition)]);
     await partition.join({ contents, clearData: () => order('clearData', id) });
     contents.on('destroyed', () => this.#guests.delete(id));
+    targets.take(targetId);
     return contents;
   }
 
@@ -236,6 +248,7 @@ export class Guests {
       case 'cursor':
         return events.fire('cursor-changed', { cursor: news.cursor });
       case 'input': {
+        guest.dialogsInRow = 0;
         const { type, x, y, button, key, twist } = news;
         const fromAgent = (contents as Contents).isAgentInput(twist, type);
         return events.fire('input-event', { type, x, y, button, key, fromAgent });

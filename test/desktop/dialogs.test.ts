@@ -74,3 +74,18 @@ test('a menu and the dialogs are answered by the user, out of reach of the page'
   assert.deepEqual(await dialogs.openFiles(), [file]);
   assert.equal(await inPage(window, 'navigator.userActivation.isActive'), false);
 });
+
+test('a page that asks without end lets go of the user at some time', async (t) => {
+  const { shell, page } = await testShell(t);
+  await shell.start({ headless: true });
+  const window = await shell.openWindow(page);
+  const { contents } = await window.createView('persist:web');
+  const session = await contents.debug();
+  const expression = `Array.from({ length: 12 }, () => confirm('Again?')).filter(Boolean).length`;
+  const asked = session.send('Runtime.evaluate', { expression, returnByValue: true });
+  for (let dialog = 0; dialog < 10; dialog++) {
+    await overlayShown(window);
+    await press(window, 'Enter');
+  }
+  assert.equal((await asked).result.value, 10);
+});
