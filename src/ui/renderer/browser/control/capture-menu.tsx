@@ -6,6 +6,7 @@ import { Button } from '../../kit/button.tsx';
 import { Icon } from '../../kit/icon.tsx';
 import { Menu, MenuContent, MenuItem, MenuTrigger } from '../../kit/menu.tsx';
 import { useWindowService } from '../../shell/window-services.ts';
+import { usePageHandle } from '../web-panel/page-navigation.ts';
 import type { BrowserWorkspaceApi } from '../workspace/browser-workspace-store.ts';
 import { type AreaSelection, AreaCaptureOverlay } from './area-capture-overlay.tsx';
 
@@ -23,6 +24,7 @@ export function BrowserCaptureMenu({ api, tabId, composerGroupId }: BrowserCaptu
   const layout = useWindowService('paneLayout');
   const registry = useWindowService('browserTabs')!;
   const button = useRef<HTMLButtonElement>(null);
+  const hasPage = usePageHandle(tabId) !== undefined;
   const [isBusy, setBusy] = useState(false);
   const [isFailed, setFailed] = useState(false);
   const [selection, setSelection] = useState<AreaSelection>();
@@ -86,7 +88,7 @@ export function BrowserCaptureMenu({ api, tabId, composerGroupId }: BrowserCaptu
             data-testid="browser-capture-menu"
             aria-label={label}
             title={label}
-            disabled={isBusy}
+            disabled={isBusy || !hasPage}
           >
             <Icon name="camera" />
           </Button>

@@ -7,6 +7,8 @@ export interface SidePanelFrameProps {
   shouldOpen: boolean;
   width: number;
   mode: 'docked' | 'overlay';
+  /** It holds no web page itself, and may lie over one. */
+  abovePages?: boolean;
   /** How far a panel over the chat stays above the bottom. */
   overlayBottom?: number;
   /** Its width follows the pointer: nothing may lag behind. */
@@ -19,7 +21,19 @@ export interface SidePanelFrameProps {
 
 /** Slides a panel in beside a chat, or over it. While it is folded, neither pointer nor keyboard gets in. */
 export function SidePanelFrame(props: SidePanelFrameProps) {
-  const { motion, shouldOpen, width, mode, overlayBottom = 0, resizing, id, testId, children, ref } = props;
+  const {
+    motion,
+    shouldOpen,
+    width,
+    mode,
+    abovePages = false,
+    overlayBottom = 0,
+    resizing,
+    id,
+    testId,
+    children,
+    ref,
+  } = props;
   const { present, expanded, settleClosed } = motion;
   const docked = mode === 'docked';
   const settle = ({ target, currentTarget }: TransitionEvent) => {
@@ -44,7 +58,7 @@ export function SidePanelFrame(props: SidePanelFrameProps) {
       }}
       className={cn(
         'group/panel shrink-0 overflow-hidden',
-        docked ? 'relative self-stretch' : 'absolute top-0 right-0 z-20',
+        docked ? 'relative self-stretch' : ['absolute top-0 right-0', abovePages ? 'z-30' : 'z-20'],
         !present && 'hidden',
         !expanded && 'pointer-events-none translate-x-3',
         !expanded && docked && 'opacity-0',

@@ -61,6 +61,7 @@ export function PaneWorkPanel({ surface, changesTab }: PaneWorkPanelProps) {
       shouldOpen={open}
       width={shownWidth}
       mode={layout.mode}
+      abovePages
       resizing={resizing && open}
       testId="pane-work-panel-motion"
     >
