@@ -149,6 +149,7 @@ export { default as toolGroupCard } from './toolGroupCard.ts';
 export { default as transcript } from './transcript.ts';
 export { default as trustOriginLabel } from './trustOriginLabel.ts';
 export { default as unifiedSearchPanel } from './unifiedSearchPanel.ts';
+export { default as upstreamProxySettings } from './upstreamProxySettings.ts';
 export { default as usageDashboard } from './usageDashboard.ts';
 export { default as useChatState } from './useChatState.ts';
 export { default as useSettingsOrchestration } from './useSettingsOrchestration.ts';

@@ -3,9 +3,15 @@ import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test } from 'node:test';
 import { type FakeAnswers, setUserActivation } from '../../../../../test/fake-host.ts';
 import type { JudgeView } from '../../../../contract/types/judge.ts';
-import type { EgressGrantRow, EgressSource, HomeTrustRow } from '../../../../contract/types/permissions.ts';
+import type {
+  EgressGrantRow,
+  EgressSource,
+  HomeTrustRow,
+  UpstreamProxyView,
+} from '../../../../contract/types/permissions.ts';
 import type { AppSettingsPatch } from '../../../../shared/app-settings.ts';
 import type { JudgeSettings } from '../../../../shared/permission-judge-settings.ts';
+import { DEFAULT_UPSTREAM_PROXY_SETTINGS } from '../../../../shared/settings/upstream-proxy.ts';
 import { t } from '../../../../i18n/runtime.ts';
 import { OpenProjects } from '../../sidebar/projects/open-projects.ts';
 import { renderPage } from '../settings.fixture.tsx';
@@ -36,6 +42,12 @@ const judgeView: JudgeView = {
   reviewerModelUnavailable: false,
 };
 
+const proxyView: UpstreamProxyView = {
+  ...DEFAULT_UPSTREAM_PROXY_SETTINGS,
+  hasCredentials: false,
+  effective: { url: 'https://example.com/', source: 'environment', routes: [{ kind: 'direct' }], skipped: [] },
+};
+
 const homeTrust = (rows: readonly HomeTrustRow[]) => ({
   ok: true as const,
   snapshotId: `of ${rows.length}`,
@@ -62,6 +74,7 @@ const renderPermissions = (answers: FakeAnswers = {}, settings: AppSettingsPatch
       'qor:permissions:user-approval-list': () => ({ ok: true, approvals: [] }),
       'qor:permissions:egress-denials-recent': () => [],
       'qor:permissions:egress-grants-list': () => ({ ok: true, grants: [] }),
+      'qor:permissions:upstream-proxy-get': () => ({ ok: true, view: proxyView }),
       'qor:permissions:judge-get': () => ({ ok: true, ...judgeView }),
       'qor:permissions:sandbox-capability': () => ({
         shell: { state: 'off', setting: false, envForced: false, causes: [] },
@@ -287,4 +300,45 @@ test('what others put into the home is trusted or deleted one by one, as it was 
     { snapshotId: 'of 2', key: 'skills/tidy', intent: undefined },
     { snapshotId: 'of 1', key: 'agents/critic', intent: undefined },
   ]);
+});
+
+test('a proxy is entered with its password, and what it leads to is shown', async () => {
+  const proxied = {
+    ...proxyView,
+    mode: 'manual',
+    manualUrl: 'http://p.corp:81',
+    hasCredentials: true,
+    effective: {
+      url: 'https://example.com/',
+      source: 'manual',
+      routes: [{ kind: 'http', endpoint: 'p.corp:81', credentials: true }],
+      skipped: [],
+    },
+  } as const;
+  const { host } = await renderPermissions({
+    'qor:permissions:upstream-proxy-set': ({ manualUrl }) =>
+      manualUrl === 'socks5://p'
+        ? { ok: false, error: 'upstream-proxy-socks-unsupported' }
+        : { ok: true, view: proxied },
+  });
+  const enter = (label: string, value: string) =>
+    act(async () => void fireEvent.change(screen.getByLabelText(label), { target: { value } }));
+  const save = () => click(screen.getAllByRole('button', { name: 'Save' }).find((button) => button.closest('form'))!);
+  await click(radio(/^Own address/));
+  assert.equal(host.argsOf('qor:permissions:upstream-proxy-set').length, 0);
+  await enter('Address', 'socks5://p');
+  await save();
+  assert.match(screen.getByRole('alert').textContent!, /SOCKS/);
+
+  await enter('Address', 'http://p.corp:81');
+  await enter('User name', 'me');
+  await enter('Password', 'p@ss');
+  await save();
+  const [request] = host.argsOf('qor:permissions:upstream-proxy-set')[1]!;
+  assert.deepEqual(
+    [(request as { manualUrl: string }).manualUrl, (request as { mode: string }).mode],
+    ['http://me:p%40ss@p.corp:81', 'manual'],
+  );
+  screen.getByText('proxy p.corp:81, with password');
+  assert.equal((screen.getByLabelText('Password') as HTMLInputElement).value, '');
 });

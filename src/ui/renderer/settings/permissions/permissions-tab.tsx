@@ -10,6 +10,7 @@ import { RecentlyDeniedPanel } from './recently-denied-panel.tsx';
 import { RememberedSection } from './remembered-section.tsx';
 import { RulesSection } from './rules-section.tsx';
 import { SandboxSection } from './sandbox-section.tsx';
+import { UpstreamProxySection } from './upstream-proxy-section.tsx';
 import { WorkBoardApprovalSurfaceSection } from './work-board-approvals-section.tsx';
 
 /** What agents may do, from the most often changed down to what few people touch. */
@@ -26,6 +27,7 @@ export default function PermissionsTab() {
       <FoldersSection />
       <SandboxSection />
       <NetworkSection />
+      <UpstreamProxySection />
       <RememberedSection />
       <RulesSection />
       <JudgeSection />
