@@ -33,7 +33,7 @@ async function openBrowser(t: TestContext) {
   });
   const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 
-  const { shell, page } = await testShell(t);
+  const { shell, page } = await testShell(t, {}, { browserArguments: ['--use-fake-device-for-media-stream'] });
   await shell.start({ headless: true });
   const operations: BrowserTabOpRequest[] = [];
   const tabs = createTabAuthority({
@@ -200,4 +200,15 @@ test('a site gets what the user allows to the document that asks', async (t) => 
     else ok(0);
   })())`;
   await inGuest(guest, silenced);
+
+  const camera = `navigator.mediaDevices.getUserMedia({ video: true }).then((stream) => stream.getTracks().length, String)`;
+  const seen = inGuest(guest, camera);
+  await overlayShown(window);
+  await press(window, 'Tab', 'Enter');
+  assert.equal(await seen, 1);
+  assert.equal(await inGuest(guest, camera), 1); // the same document is not asked about twice
+  const begunAnew = new Promise((resolve) => guest.on('did-finish-load', () => resolve(0)));
+  await workspace.setSitePermission(window.id, { ...rule, permission: 'camera', decision: 'block' });
+  await begunAnew; // which ends what it was recording
+  assert.match(await inGuest(guest, camera), /^NotAllowedError/);
 });

@@ -67,6 +67,8 @@ export class BrowserWorkspaceService implements Operations {
   readonly #guests = new Set<BrowserGuest>();
   readonly #zooms = new Map<string, number>();
   readonly #notifying = new Set<string>();
+  /** Their documents may be recording. */
+  readonly #recording = new Set<BrowserGuest>();
   readonly #changed = new Emitter<{ windowId: number; state: BrowserWorkspaceState }>();
   readonly onChanged = this.#changed.event;
   #revision = 0;
@@ -115,6 +117,9 @@ export class BrowserWorkspaceService implements Operations {
       throw new CodedError('origin-mismatch');
     await this.#needs.store.setSitePermission({ origin, permission, decision });
     this.#silenceSites();
+    // What a page records already it goes on recording, until it begins anew.
+    if (decision === 'block' && (permission === 'camera' || permission === 'microphone'))
+      for (const recording of this.#recording) if (siteOf(recording) === origin) recording.reload();
     return this.#afterChange(windowId);
   }
 
@@ -161,6 +166,7 @@ export class BrowserWorkspaceService implements Operations {
     const nameVisit = () => record(store.updateHistoryTitle(guest.url(), guest.title()));
     const leaveDocument = () => {
       clearTimeout(staying);
+      this.#recording.delete(guest);
       this.#permissions.invalidateGuest(guest.id);
       this.#captures.invalidateGuest(guest.id);
       this.previews.invalidateGuest(guest.id);
@@ -220,6 +226,8 @@ export class BrowserWorkspaceService implements Operations {
   async requestPermission(guestId: number, permission: string, url: string): Promise<boolean> {
     const isAllowed = await this.#permissions.request(guestId, permission, url);
     if (isAllowed && permission === 'notifications') this.#notifying.add(new URL(url).origin);
+    const guest = [...this.#guests].find(({ id }) => id === guestId);
+    if (isAllowed && permission === 'media' && guest) this.#recording.add(guest);
     return isAllowed;
   }
 
