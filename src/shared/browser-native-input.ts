@@ -1,12 +1,10 @@
 // Pointer input that the user gives where the window leaves room for a page of the main process, and the cursor that such
 // a page answers with.
 import { type BrowserNativeSurfaceIdentity, coordinate, positiveInteger, surfaceId } from './browser-native-surface.ts';
-import { listOf, numberFrom, oneOf, orNothing, type Parser, recordOf, text } from './record-parser.ts';
+import { listOf, numberFrom, oneOf, type Parser, recordOf, text } from './record-parser.ts';
 
 export const BROWSER_CURSOR_MAX_BYTES = 262_144;
-export const BROWSER_CURSOR_MAX_SIZE = 128;
-/** Of an image that is scaled down before it is sent. */
-export const BROWSER_CURSOR_MAX_SOURCE_SIZE = 1024;
+const MAX_CURSOR_SIZE = 128;
 
 export const BROWSER_CURSORS = [
   'auto',
@@ -67,7 +65,6 @@ export interface BrowserNativeInput extends BrowserNativeSurfaceIdentity {
 }
 
 const identity = { tabId: surfaceId, webContentsId: positiveInteger, epoch: positiveInteger };
-export const parseBrowserNativeSurfaceIdentity = orNothing(recordOf<BrowserNativeSurfaceIdentity>(identity));
 
 const integerUpTo =
   (high: number): Parser<number> =>
@@ -115,7 +112,7 @@ interface DrawnCursor extends BrowserNativeSurfaceIdentity {
 }
 export type BrowserNativeInputState = CancelledInput | NamedCursor | DrawnCursor;
 
-const cursorSize: Parser<number> = (value) => integerUpTo(BROWSER_CURSOR_MAX_SIZE)(value) || undefined;
+const cursorSize: Parser<number> = (value) => integerUpTo(MAX_CURSOR_SIZE)(value) || undefined;
 const states: readonly Parser<BrowserNativeInputState>[] = [
   recordOf<CancelledInput>({ ...identity, type: oneOf('cancel'), sequence: positiveInteger }),
   recordOf<NamedCursor>({ ...identity, type: oneOf('cursor'), cursor: oneOf(...BROWSER_CURSORS) }),
@@ -146,7 +143,7 @@ const PNG_START = [137, 80, 78, 71, 13, 10, 26, 10, 0, 0, 0, 13, 73, 72, 68, 82]
 const SMALLEST_PNG = 45;
 
 /** Whether it is a PNG image that says itself that it has this size. The image is not decoded. */
-export function cursorPngMatches(dataUrl: string, width: number, height: number): boolean {
+function cursorPngMatches(dataUrl: string, width: number, height: number): boolean {
   if (!dataUrl.startsWith(PNG_PREFIX) || dataUrl.length > MAX_DATA_URL_LENGTH) return false;
   const encoded = dataUrl.slice(PNG_PREFIX.length);
   try {

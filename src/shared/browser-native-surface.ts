@@ -1,19 +1,8 @@
 // Pages that the main process makes and lays over the window where the window leaves room for them.
-import {
-  flag,
-  numberFrom,
-  oneOf,
-  orNothing,
-  orNull,
-  type Parser,
-  recordOf,
-  text,
-  textUpTo,
-  when,
-} from './record-parser.ts';
+import { flag, numberFrom, oneOf, orNull, type Parser, recordOf, text, textUpTo, when } from './record-parser.ts';
 import { isPositiveSafeInteger } from './safe-integer.ts';
 
-export const BROWSER_NATIVE_FAVICON_MAX_LENGTH = 131_072;
+const MAX_FAVICON_LENGTH = 131_072;
 /** Carried by the element that reserves the place of such a page: the JSON text of its `BrowserNativeSurfaceIdentity`. */
 export const BROWSER_NATIVE_PAGE_ATTRIBUTE = 'data-qor-native-page';
 
@@ -34,7 +23,6 @@ export interface SurfaceBounds {
   height: number;
 }
 const bounds = recordOf<SurfaceBounds>({ x: coordinate, y: coordinate, width: extent, height: extent });
-export const parseBounds = orNothing(bounds);
 
 export interface BrowserNativeSurfaceIdentity {
   tabId: string;
@@ -122,13 +110,12 @@ const state = recordOf<BrowserNativeSurfaceState>({
   revision: positiveInteger,
   url: text,
   title: text,
-  favicon: orNull(textUpTo(BROWSER_NATIVE_FAVICON_MAX_LENGTH)),
+  favicon: orNull(textUpTo(MAX_FAVICON_LENGTH)),
   loading: flag,
   canGoBack: flag,
   canGoForward: flag,
   visible: flag,
 });
-export const parseBrowserNativeSurfaceState = orNothing(state);
 
 export interface BrowserNativeSurfaceChanged {
   tabId: string;

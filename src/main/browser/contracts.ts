@@ -85,7 +85,6 @@ export interface BrowserTabLink {
   sendControl(windowId: number, state: BrowserTabControlState): void;
   sendBindings(windowId: number, state: SessionTabBindingsState): void;
   isWindowFocused?(windowId: number): boolean;
-  isWindowVisible?(windowId: number): boolean;
 }
 
 export type BrowserTabOpError =

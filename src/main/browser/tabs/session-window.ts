@@ -36,6 +36,3 @@ export function resolveSessionWindow(sessionId: string | undefined, lookups: Ses
   }
   return null;
 }
-
-export const resolveSessionWindowId = (sessionId: string | undefined, lookups: SessionLookups): number | null =>
-  resolveSessionWindow(sessionId, lookups)?.windowId ?? null;

@@ -29,10 +29,6 @@ const link: BrowserTabLink = {
   },
   sendBindings: (windowId, state) => emit(appWindowById(windowId), browser.sessionBindingsChanged, state),
   isWindowFocused: (windowId) => appWindowById(windowId)?.focused === true,
-  isWindowVisible(windowId) {
-    const window = appWindowById(windowId);
-    return window !== undefined && window.visible && !window.minimized;
-  },
 };
 
 export function startTabAuthority(context: BootstrapContext): BrowserTabAuthority {

@@ -46,7 +46,7 @@ export function openTabs(needs: Partial<TabAuthorityNeeds> = {}) {
   const ops: BrowserTabOpRequest[] = [];
   const controls: BrowserTabControlState[] = [];
   const published: SessionTabBindingsState[] = [];
-  const window = { hasDocument: true, isFocused: true, isVisible: true };
+  const window = { hasDocument: true, isFocused: true };
   /** Answers an operation as the window's document would. */
   const page: { onOp?: (op: BrowserTabOpRequest) => void } = {};
   const tabs = createTabAuthority({
@@ -67,7 +67,6 @@ export function openTabs(needs: Partial<TabAuthorityNeeds> = {}) {
         published.push(structuredClone(state));
       },
       isWindowFocused: () => window.isFocused,
-      isWindowVisible: () => window.isVisible,
     },
     ...needs,
   });
