@@ -227,7 +227,15 @@ export function createTabAuthority({
     allowsNativeContextMenu: (guestId) =>
       tabs.holding(guestId).every(({ rendererTabId, lease }) => rendererTabId !== null && !lease),
 
-    prepareLayoutBindings: (windowId, layout) => bindings.prepareLayout(windowId, layout),
+    prepareLayoutBindings(windowId, layout) {
+      const prepared = bindings.prepareLayout(windowId, layout);
+      const closed = tabs.ofWindow(windowId).filter(({ isLive, rendererTabId }) => {
+        return !isLive && rendererTabId !== null && !bindings.get(windowId, rendererTabId);
+      });
+      closed.forEach(forget);
+      if (closed.length > 0) tabs.broadcast(windowId);
+      return prepared;
+    },
     bindingState(windowId) {
       bindings.restore(windowId);
       return bindings.state(windowId);

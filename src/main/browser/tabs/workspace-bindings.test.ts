@@ -103,6 +103,17 @@ test('a tab that leaves the layout for a while keeps its conversation', async ()
   assert.equal(tabs.authorizeNativeSurface(WINDOW, 'browser:3'), false);
 });
 
+test('a tab is forgotten once it has neither a page nor a place', () => {
+  const { tabs, controls, userTab } = openTabs();
+  const open = ['browser:1', 'browser:2'].map((tabId) => userTab(tabId));
+  tabs.guestDestroyed(open[0]!.guest!.id);
+  const left = () => controls.at(-1)?.tabs.map(({ rendererTabId }) => rendererTabId);
+  tabs.prepareLayoutBindings(WINDOW, layoutOf([page('browser:1')]));
+  assert.deepEqual(left(), ['browser:1', 'browser:2']);
+  tabs.prepareLayoutBindings(WINDOW, layoutOf([]));
+  assert.deepEqual(left(), ['browser:2']);
+});
+
 test('a page of the main process is made for the tab of an agent, or for one that an agent has just asked for', async () => {
   const { tabs, ops, agentTab, userTab, attach } = openTabs();
   userTab('browser:users');
