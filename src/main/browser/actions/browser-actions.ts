@@ -31,6 +31,7 @@ import { FileUploads } from './upload-files.ts';
 import { waitForText } from './wait-for-text.ts';
 
 const NAVIGATION_MS = 15_000;
+const MAX_ROUNDS = 4;
 const MAX_SELECTS = 12;
 const MAX_OPTION_LABEL = 200;
 
@@ -102,12 +103,13 @@ export function createBrowserActions({ tabs, pickFiles }: BrowserActionsNeeds): 
       context,
       async (page) => {
         const { guest, gate, signal } = page;
-        for (;;) {
+        for (let round = 0; round < MAX_ROUNDS; round++) {
           if (guest.loading()) await untilReadable(page, signal);
           const result = await work(page);
           if (!isElsewhere(context)) return result;
           await gate.admit(guest.url());
         }
+        throw new BrowserActionError('document-changed', 'the page keeps leaving for other sites; try again');
       },
       { isBlind },
     );
@@ -131,11 +133,11 @@ export function createBrowserActions({ tabs, pickFiles }: BrowserActionsNeeds): 
       ),
     snapshot: (context, options = {}) =>
       read(context, async (page) => {
-        const { tab, guest, session } = page;
+        const { tab, guest } = page;
         const { loaderId } = await page.mainFrame();
         const nodes = await page.tree();
         const selectOptions = await readSelects(page, nodes);
-        const frameOrigins = await readFrameOrigins(session);
+        const frameOrigins = await readFrameOrigins(page);
         const identity = { pageUrl: guest.url(), loaderId, documentId: tab.documentId };
         if (!named.has(guest)) guest.on('destroyed', () => refs.dropTab(tab.handle));
         named.add(guest);

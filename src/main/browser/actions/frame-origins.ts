@@ -1,5 +1,5 @@
 import { browserOrigin } from '../tabs/browser-origin.ts';
-import type { PageSession } from './page-session.ts';
+import type { AgentPage } from './agent-page.ts';
 
 interface FrameTree {
   readonly frame: { readonly url: string };
@@ -9,15 +9,15 @@ interface FrameTree {
 /**
  * Of all frames in the page. Those of other sites are pages of their own to the browser, which names them to who attaches.
  */
-export async function readFrameOrigins(session: Pick<PageSession, 'send' | 'onEvent'>): Promise<(string | null)[]> {
+export async function readFrameOrigins(page: AgentPage): Promise<(string | null)[]> {
   const urls: string[] = [];
-  const leave = session.onEvent((method, { targetInfo }) => {
+  const leave = page.session.onEvent((method, { targetInfo }) => {
     if (method === 'Target.attachedToTarget' && targetInfo.type === 'iframe') urls.push(targetInfo.url);
   });
   const attach = { waitForDebuggerOnStart: false, flatten: true };
   const filter = [{ type: 'iframe' }, { exclude: true }];
   try {
-    const { frameTree } = (await session.send('Page.getFrameTree')) as { frameTree: FrameTree };
+    const { frameTree } = (await page.send('Page.getFrameTree')) as { frameTree: FrameTree };
     const add = ({ childFrames = [] }: FrameTree): void => {
       for (const child of childFrames) {
         urls.push(child.frame.url);
@@ -25,8 +25,8 @@ export async function readFrameOrigins(session: Pick<PageSession, 'send' | 'onEv
       }
     };
     add(frameTree);
-    await session.send('Target.setAutoAttach', { autoAttach: true, ...attach, filter });
-    await session.send('Target.setAutoAttach', { autoAttach: false, ...attach });
+    await page.send('Target.setAutoAttach', { autoAttach: true, ...attach, filter });
+    await page.send('Target.setAutoAttach', { autoAttach: false, ...attach });
   } finally {
     leave();
   }

@@ -33,10 +33,6 @@ export class PageSessions {
     return untilAborted(signal, opening);
   }
 
-  has(guest: BrowserGuest): boolean {
-    return this.#sessions.has(guest);
-  }
-
   async #open(guest: BrowserGuest): Promise<PageSession> {
     let debug: DebugSession;
     try {

@@ -14,7 +14,7 @@ const INTERACTIVE = new Set(
 /** Without a name they are mere boxes. */
 const NAMED_ONLY = new Set(
   `article banner cell complementary contentinfo figure generic gridcell image img LayoutTable LayoutTableCell
-  LayoutTableRow LineBreak list listitem ListMarker main navigation none paragraph presentation region row rowgroup
+  LayoutTableRow LineBreak LabelText Legend list listitem ListMarker main navigation none paragraph presentation region row rowgroup
   section Section sectionfooter sectionheader strong emphasis table`.split(/\s+/),
 );
 const SHOWN_PROPERTIES = new Set(
