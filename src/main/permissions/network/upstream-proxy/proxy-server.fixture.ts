@@ -2,11 +2,18 @@ import { createServer, request as httpRequest } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import type { TestContext } from 'node:test';
 
+interface ProxyServerOptions {
+  password?: string;
+  /** Of the server behind it, on this computer. */
+  target?: number;
+}
+
 /** A company's proxy. It knows every name, and all of them lead to the one server behind it. */
-export async function startProxyServer(t: TestContext, { password }: { password?: string } = {}) {
+export async function startProxyServer(t: TestContext, { password, target }: ProxyServerOptions = {}) {
   const behind = createServer((request, response) => {
     response.setHeader('connection', 'close').end(`${request.headers.host} ${request.url}`);
   });
+  const targetPort = () => target ?? (behind.address() as AddressInfo).port;
   const seen: string[] = [];
   const isRefused = (header: string | undefined) =>
     password !== undefined && header !== `Basic ${Buffer.from(`me:${password}`).toString('base64')}`;
@@ -15,15 +22,20 @@ export async function startProxyServer(t: TestContext, { password }: { password?
     seen.push(`${refused ? 'refused ' : ''}${request.method} ${request.url}`);
     if (refused) return void response.writeHead(407, { 'proxy-authenticate': 'Basic realm="corp"' }).end();
     const { pathname, host } = new URL(request.url!);
-    const onward = { port: (behind.address() as AddressInfo).port, path: pathname, headers: { host } };
-    httpRequest(onward, (answer) => void answer.pipe(response)).end();
+    const { 'proxy-authorization': _password, ...headers } = request.headers;
+    const onward = { port: targetPort(), method: request.method, path: pathname, headers: { ...headers, host } };
+    const forwarded = httpRequest(onward, (answer) => {
+      response.writeHead(answer.statusCode!, answer.headers);
+      answer.pipe(response);
+    });
+    request.pipe(forwarded);
   });
   proxy.on('connect', (request, client) => {
     const refused = isRefused(request.headers['proxy-authorization']);
     seen.push(`${refused ? 'refused ' : ''}CONNECT ${request.url}`);
     client.on('error', () => client.destroy());
     if (refused) return void client.end('HTTP/1.1 407 Proxy Authentication Required\r\n\r\n');
-    const server = connect((behind.address() as AddressInfo).port, '127.0.0.1');
+    const server = connect(targetPort(), '127.0.0.1');
     server.on('error', () => client.destroy());
     client.write('HTTP/1.1 200 Connection established\r\n\r\n');
     client.pipe(server).pipe(client);
