@@ -141,7 +141,7 @@ async function prepare(
   const { headless, senderOf, admitsDownload: admits } = needs;
   const targets = new Targets(client);
   await client.send('Target.setDiscoverTargets', { discover: true });
-  await interceptRequests({ client, ...needs });
+  await interceptRequests({ client, targets, ...needs });
   const pageOf = (frameId: string) => senderOf(frameId)?.contents;
   await followDownloads({ client, headless, folder: downloads, pageOf, admits });
   await client

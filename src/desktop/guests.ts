@@ -133,7 +133,9 @@ export class Guests {
       if (!opener.contents.mayOpen({ url, disposition })) return undefined;
       const popup = this.#register(opener.partition);
       const { contents } = opener;
-      const page = ({ type, openerId }: TargetInfo) => type === 'webview' && openerId === contents.session.targetId;
+      const openerId = contents.session.targetId;
+      this.#needs.targets.admit(openerId, url);
+      const page = (target: TargetInfo) => target.type === 'webview' && target.openerId === openerId;
       this.#adopt(popup, page, 'popup').then(
         (opened) => contents.events.fire('did-open-popup', { view: this.#viewOf(popup, opened), url, disposition }),
         () => this.#forget(popup),
@@ -194,7 +196,6 @@ export class Guests {
     await Promise.all([contents.start(), this.#wire(guest, contents, session, partition)]);
     await partition.join({ contents, clearData: () => order('clearData', id) });
     contents.on('destroyed', () => this.#guests.delete(id));
-    targets.take(targetId);
     return contents;
   }
 

@@ -5,12 +5,14 @@ import { wire } from './messages.ts';
 import { APP_ORIGIN, CONTENT_PATH, fromBrowserUrl, INTERNAL_HOST, SYNC_ORIGIN } from './origins.ts';
 import type { ProtocolClient } from './protocol.ts';
 import type { Protocol } from './protocol-types.ts';
+import type { Targets } from './targets.ts';
 import type { SchemeHandler, SchemeName, SchemeResponse, Sender } from './types.ts';
 
 type Paused = Protocol.Fetch.requestPausedPayload;
 
 interface InterceptionNeeds {
   client: ProtocolClient;
+  targets: Pick<Targets, 'decided'>;
   hub: MessageHub;
   senderOf: (frameId: string) => Sender | undefined;
   schemes: ReadonlyMap<SchemeName, SchemeHandler>;
@@ -60,8 +62,10 @@ function signInToProxies(client: ProtocolClient, credentialsFor: ProxyCredential
 const UNCHANGED = { response: 'Default' } as const;
 
 async function handle(needs: InterceptionNeeds, paused: Paused): Promise<void> {
-  const { client, hub, senderOf, schemes } = needs;
+  const { client, targets, hub, senderOf, schemes } = needs;
   const { requestId, request, frameId, resourceType } = paused;
+  // A site must not hear of a page that may not open, or that is opened in another way.
+  if (resourceType === 'Document' && !senderOf(frameId)) await targets.decided(frameId);
   const sender = senderOf(frameId);
   if (request.url.startsWith(`${SYNC_ORIGIN}/`))
     return fulfill(client, requestId, await answerSync(hub, sender, request.url));

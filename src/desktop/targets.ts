@@ -8,7 +8,9 @@ export type TargetInfo = Protocol.Target.TargetInfo;
 
 export class Targets {
   readonly #known = new Map<string, TargetInfo>();
+  readonly #admitted = new Set<string>();
   readonly #changed = new Emitter<TargetInfo>();
+  readonly #settled = new Emitter<string>();
   readonly #gone = new Emitter<string>();
   readonly onChanged = this.#changed.event;
   readonly onGone = this.#gone.event;
@@ -22,7 +24,33 @@ export class Targets {
     client.on('Target.targetInfoChanged', note);
     client.on('Target.targetDestroyed', ({ targetId }) => {
       this.#known.delete(targetId);
+      this.#admitted.delete(targetId);
       this.#gone.fire(targetId);
+      this.#settled.fire(targetId);
+    });
+  }
+
+  /** What this page opens at this address may load. */
+  admit(openerId: string, url: string): void {
+    for (const target of this.#known.values()) {
+      if (target.openerId !== openerId || (target.url && target.url !== url)) continue;
+      this.#admitted.add(target.targetId);
+      this.#settled.fire(target.targetId);
+    }
+  }
+
+  /** Settles when a page that another one opened was admitted, or has gone; at once for all other pages. */
+  decided(targetId: string, timeoutMs = 15_000): Promise<void> {
+    const isOpen = this.#known.get(targetId)?.openerId !== undefined && !this.#admitted.has(targetId);
+    if (!isOpen) return Promise.resolve();
+    return new Promise((resolve) => {
+      const settle = () => {
+        stop();
+        clearTimeout(timer);
+        resolve();
+      };
+      const timer = setTimeout(settle, timeoutMs);
+      const stop = this.#settled.event((settled) => settled === targetId && settle());
     });
   }
 

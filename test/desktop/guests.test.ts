@@ -166,7 +166,11 @@ test('a guest gets only what somebody granted: requests, permissions, new pages,
 });
 
 test('a page that a guest opens is refused or adopted, and keeps its opener', async (t) => {
-  const url = await site(t, () => '<title>site</title>');
+  const requests: string[] = [];
+  const url = await site(t, (request) => {
+    requests.push(request.url ?? '');
+    return '<title>site</title>';
+  });
   const { shell, page } = await testShell(t);
   await shell.start({ headless: true });
   const { contents } = await (await shell.openWindow(page)).createView('persist:web');
@@ -181,6 +185,12 @@ test('a page that a guest opens is refused or adopted, and keeps its opener', as
   const { view } = await popup;
   assert.deepEqual([view.contents.kind, asked], ['popup', [`${url}/refused`, `${url}/wanted`]]);
   assert.equal(await inGuest(view.contents, 'typeof opener'), 'object');
+  if (view.contents.url() !== `${url}/wanted`) await next(view.contents, 'did-navigate');
+  // The site does not hear of a page that was refused: it may be opened in another way, and once is enough.
+  assert.deepEqual(
+    requests.filter((path) => path.length > 1 && path !== '/favicon.ico'),
+    ['/wanted'],
+  );
 });
 
 test('what a partition stores outlives the browser until it is cleared, also with no window open', async (t) => {
