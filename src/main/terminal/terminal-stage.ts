@@ -45,13 +45,18 @@ export function startTerminals(context: BootstrapContext): TerminalServices {
     manager.releaseWindowTerminals(id);
     conversations.releaseWindow(id);
   });
+  const windowShowing = (sessionId: string) => {
+    const page = approvalSurfaces.resolve(sessionId);
+    return windows().find(({ contents }) => contents.id === page?.id)?.id;
+  };
   const services: TerminalToolServices = {
     ...{ manager, conversations },
-    windowOf: (sessionId) => {
-      const page = approvalSurfaces.resolve(sessionId);
-      return windows().find(({ contents }) => contents.id === page?.id)?.id;
-    },
+    windowOf: windowShowing,
     boundTerminal: (sessionId) => {
+      const windowId = windowShowing(sessionId);
+      const surface = windowId && context.browserTabAuthority?.conversationSurface(windowId, sessionId);
+      if (surface) return surface.kind === 'terminal' ? surface.tabId : undefined;
+      // It is written down with the end of the first turn.
       const { paneTabId, archivedAt } = context.sideChatMemoryManager?.sessions.loadSessionMetadata(sessionId) ?? {};
       return paneTabId && !archivedAt && isTerminalTabId(paneTabId) ? paneTabId : undefined;
     },

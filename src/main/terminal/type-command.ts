@@ -225,6 +225,17 @@ class Typing {
     this.#checkLive();
   }
 
+  /** Any other danger is refused. */
+  async #isBusy(): Promise<boolean> {
+    try {
+      await this.#checkSafety();
+      return false;
+    } catch (error) {
+      if (error instanceof TypingRefused && error.reason === 'shell-busy') return true;
+      throw error;
+    }
+  }
+
   async #checkController(): Promise<void> {
     const { authority, sessionId } = controllerOfCall();
     const isBound = await refreshRemoteControllerBoundToSession(authority, sessionId);
@@ -265,11 +276,16 @@ class Typing {
       this.#checkLive();
     };
     let attempts = 0;
-    for (let isFresh = false; !isFresh; attempts += 1) {
-      await this.#checkSafety();
+    for (let isFresh = false; !isFresh;) {
+      // A slow computer is still drawing the prompt that the last key asked for, and the shell runs programs for that.
+      const isDrawing = attempts > 0 && (await this.#isBusy());
+      if (attempts === 0) await this.#checkSafety();
       if (left() <= 0) throw expired();
       const next = this.#awaitPromptEnd(Math.min(QUIET_WINDOW_MS, left()));
-      this.#write(CTRL_C);
+      if (!isDrawing) {
+        this.#write(CTRL_C);
+        attempts += 1;
+      }
       isFresh = await next;
       check();
     }
