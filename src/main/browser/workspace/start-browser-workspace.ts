@@ -62,7 +62,7 @@ export function startBrowserWorkspace({ tabs, desktop }: WorkspaceNeeds): Browse
   partition.onDownload((download) => browserGuests.admitDownload(download));
   partition.onPermission(async ({ contents, permission, url }) => {
     try {
-      return await browserWorkspace.requestPermission(contents.id, permission, url);
+      return await browserWorkspace.requestPermission(contents, permission, url);
     } catch (error) {
       log.warn({ err: error, permission }, 'browser permission request failed');
       return false;

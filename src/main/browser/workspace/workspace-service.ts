@@ -21,7 +21,8 @@ import type { BrowserGuest } from '../contracts.ts';
 import { DownloadList } from './download-list.ts';
 import { type LiveTabs, requireLiveTab } from './live-tab.ts';
 import { findInPage, stopFindInPage } from './page-find.ts';
-import { BrowserSitePermissionPolicy, type SitePermissionNeeds } from './site-permissions.ts';
+import { SiteAccess, siteOf } from './site-access.ts';
+import type { SitePermissionNeeds } from './site-permissions.ts';
 import { BrowserWorkspaceCapture } from './tab-capture.ts';
 import { BrowserWorkspacePreview } from './tab-preview.ts';
 import type { BrowserWorkspaceStore } from './workspace-store.ts';
@@ -62,13 +63,10 @@ export class BrowserWorkspaceService implements Operations {
   readonly previews: BrowserWorkspacePreview;
   readonly #needs: BrowserWorkspaceNeeds;
   readonly #captures: BrowserWorkspaceCapture;
-  readonly #permissions: BrowserSitePermissionPolicy;
+  readonly #sites: SiteAccess;
   readonly #windows = new Map<number, WindowWorkspace>();
   readonly #guests = new Set<BrowserGuest>();
   readonly #zooms = new Map<string, number>();
-  readonly #notifying = new Set<string>();
-  /** Their documents may be recording. */
-  readonly #recording = new Set<BrowserGuest>();
   readonly #changed = new Emitter<{ windowId: number; state: BrowserWorkspaceState }>();
   readonly onChanged = this.#changed.event;
   #revision = 0;
@@ -78,10 +76,10 @@ export class BrowserWorkspaceService implements Operations {
     this.#needs = needs;
     this.previews = new BrowserWorkspacePreview(needs);
     this.#captures = new BrowserWorkspaceCapture(needs);
-    this.#permissions = new BrowserSitePermissionPolicy({
-      store: needs.store,
+    this.#sites = new SiteAccess({
+      ...needs,
+      guests: this.#guests,
       currentContext: needs.permissionContext,
-      fullscreenAvailable: needs.fullscreenAvailable,
       prompt: needs.promptPermission,
     });
   }
@@ -116,10 +114,7 @@ export class BrowserWorkspaceService implements Operations {
     if (siteOf(guest) !== origin && !sitePermissions.some((rule) => rule.origin === origin))
       throw new CodedError('origin-mismatch');
     await this.#needs.store.setSitePermission({ origin, permission, decision });
-    this.#silenceSites();
-    // What a page records already it goes on recording, until it begins anew.
-    if (decision === 'block' && (permission === 'camera' || permission === 'microphone'))
-      for (const recording of this.#recording) if (siteOf(recording) === origin) recording.reload();
+    this.#sites.ruleChanged({ origin, permission, decision });
     return this.#afterChange(windowId);
   }
 
@@ -166,11 +161,9 @@ export class BrowserWorkspaceService implements Operations {
     const nameVisit = () => record(store.updateHistoryTitle(guest.url(), guest.title()));
     const leaveDocument = () => {
       clearTimeout(staying);
-      this.#recording.delete(guest);
-      this.#permissions.invalidateGuest(guest.id);
+      this.#sites.documentGone(guest);
       this.#captures.invalidateGuest(guest.id);
       this.previews.invalidateGuest(guest.id);
-      this.#silenceSites();
     };
     const stops = [
       guest.on('did-navigate', ({ url }) => {
@@ -223,27 +216,8 @@ export class BrowserWorkspaceService implements Operations {
     this.#announce(windowId);
   }
 
-  async requestPermission(guestId: number, permission: string, url: string): Promise<boolean> {
-    const isAllowed = await this.#permissions.request(guestId, permission, url);
-    if (isAllowed && permission === 'notifications') this.#notifying.add(new URL(url).origin);
-    const guest = [...this.#guests].find(({ id }) => id === guestId);
-    if (isAllowed && permission === 'media' && guest) this.#recording.add(guest);
-    return isAllowed;
-  }
-
-  checkPermission(guestId: number, permission: string, url: string): boolean {
-    return this.#permissions.check(guestId, permission, url);
-  }
-
-  // The browser lets a site notify until it is told otherwise, while the user allowed it to a document.
-  #silenceSites(): void {
-    for (const origin of this.#notifying) {
-      const mayNotify = (guest: BrowserGuest) =>
-        siteOf(guest) === origin && this.checkPermission(guest.id, 'notifications', guest.url());
-      if ([...this.#guests].some(mayNotify)) continue;
-      this.#notifying.delete(origin);
-      this.#needs.forgetNotifications(origin).catch(this.#needs.onError);
-    }
+  requestPermission(guest: BrowserGuest, permission: string, url: string): Promise<boolean> {
+    return this.#sites.request(guest, permission, url);
   }
 
   readonly #tell = (error: unknown): void => {
@@ -297,9 +271,4 @@ export class BrowserWorkspaceService implements Operations {
       throw new CodedError('operation-failed');
     }
   }
-}
-
-function siteOf(guest: BrowserGuest): string | undefined {
-  const url = browserWorkspaceUrl(guest.url());
-  return url === null ? undefined : new URL(url).origin;
 }
