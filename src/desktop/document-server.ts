@@ -59,9 +59,10 @@ export async function serveDocuments(options: DocumentOptions): Promise<Document
     '/__qor/icon.png': async () => ['image/png', options.icon ? await readFile(options.icon) : plainIcon()],
   };
   const server = createServer((request, response) => {
-    const url = new URL(request.url ?? '/', `http://${DOCUMENT_HOST}`);
+    const url = URL.parse(request.url ?? '/', `http://${DOCUMENT_HOST}`); // "//" is no address, and any site can ask for it
     // Another Host means a page of the web that found the port: it must not read our files by its own name.
-    if (request.method !== 'GET' || request.headers.host?.split(':')[0] !== DOCUMENT_HOST) return answer(response, 403);
+    if (!url || request.method !== 'GET' || request.headers.host?.split(':')[0] !== DOCUMENT_HOST)
+      return answer(response, 403);
     const work =
       url.pathname === '/blank'
         ? blankPage(url.searchParams.get('background'))
