@@ -65,7 +65,8 @@ export function UpstreamProxySection() {
         options={MODES.map((value) => ({ value, label: t(`upstreamProxySettings.mode.${value}`) }))}
       />
       {view && mode === 'manual' && <ManualProxyForm view={view} busy={busy} onChange={change} />}
-      {view && mode !== 'off' && (
+      <NoticeLine notice={notice} />
+      {view && mode !== 'off' && view.effective.source !== 'system-unavailable' && (
         <SettingRow
           htmlFor={id}
           label={t('upstreamProxySettings.resolvesNames')}
@@ -81,7 +82,6 @@ export function UpstreamProxySection() {
       )}
       {proxy.problem && <ErrorLine>{t('permissionsTab.loadFailed', { message: proxy.problem })}</ErrorLine>}
       {!proxy.problem && <UpstreamProxyEffectiveRoute diagnostic={view?.effective} />}
-      <NoticeLine notice={notice} />
     </SettingsSection>
   );
 }
