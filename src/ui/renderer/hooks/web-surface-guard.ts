@@ -5,12 +5,12 @@ import { Emitter } from '../../../shared/event.ts';
 class WebSurfaceGuard {
   readonly #changed = new Emitter<void>();
   readonly #regions = new Map<Element, number>();
-  #gestures = 0;
+  readonly #gestures = new Set<object>();
 
   readonly onChanged = this.#changed.event;
 
   get gestureActive(): boolean {
-    return this.#gestures > 0;
+    return this.#gestures.size > 0;
   }
 
   get overlayRegions(): Element[] {
@@ -23,12 +23,19 @@ class WebSurfaceGuard {
   }
 
   beginPointerGesture(): () => void {
-    this.#gestures += 1;
+    const gesture = {};
+    this.#gestures.add(gesture);
     this.#changed.fire();
     return once(() => {
-      this.#gestures -= 1;
-      this.#changed.fire();
+      if (this.#gestures.delete(gesture)) this.#changed.fire();
     });
+  }
+
+  /** No button is held any more, whatever was told of a drag: what was dragged may have left the document. */
+  endPointerGestures(): void {
+    if (this.#gestures.size === 0) return;
+    this.#gestures.clear();
+    this.#changed.fire();
   }
 
   registerOverlayRegion(element: Element): () => void {

@@ -107,6 +107,17 @@ test('the host is asked to lay its page once for each place, and again when it f
   await page.close();
 });
 
+test('a page follows its slot by itself, and takes the pointer again after a drag whose end was lost', async () => {
+  const page = await openPage(`<div id="slot" style="${place(10, 20, 300, 200)}"></div>`);
+  await page.evaluate('shown = show(slot); follow(); guard.beginPointerGesture(); 0');
+  await page.waitForFunction(`shown.frame.style.pointerEvents === 'none'`);
+  await page.mouse.move(400, 400);
+  await page.waitForFunction(`shown.frame.style.pointerEvents === 'auto'`);
+  await page.evaluate(`slot.style.width = '100px'`);
+  await page.waitForFunction(`boxOf(shown.frame) === '10 20 100 200'`);
+  await page.close();
+});
+
 test('an element is seen unless something hides it or cuts it off', async () => {
   const page = await openPage(`
     <div style="${place(0, 0, 100, 100, 'overflow: hidden')}">

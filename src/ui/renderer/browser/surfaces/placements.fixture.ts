@@ -2,6 +2,7 @@
 import { webSurfaceGuard } from '../../hooks/web-surface-guard.ts';
 import { BrowserTabRegistry, type GuestWebView } from '../tabs/browser-tab-registry.ts';
 import { isElementVisible } from '../tabs/element-visibility.ts';
+import { followGeometry } from './surface-geometry-watch.ts';
 import { SurfacePlacements } from './surface-placements.ts';
 
 const registry = new BrowserTabRegistry();
@@ -35,4 +36,16 @@ const boxOf = (element: Element) => {
   return [left, top, width, height].map(Math.round).join(' ');
 };
 
-Object.assign(globalThis, { registry, placements, guard: webSurfaceGuard, show, present, boxOf, isElementVisible });
+const follow = () =>
+  followGeometry({ registry, placements, guard: webSurfaceGuard, layout: { subscribe: () => () => {} } });
+
+Object.assign(globalThis, {
+  follow,
+  registry,
+  placements,
+  guard: webSurfaceGuard,
+  show,
+  present,
+  boxOf,
+  isElementVisible,
+});

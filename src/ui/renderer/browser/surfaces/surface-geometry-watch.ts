@@ -44,6 +44,8 @@ export function followGeometry({ registry, layout, placements, guard }: Geometry
   for (const event of ['transitionend', 'animationend']) document.addEventListener(event, schedule, { signal });
   document.addEventListener('scroll', schedule, { signal, capture: true, passive: true });
   window.addEventListener('resize', schedule, { signal });
+  const noteButtons = ({ buttons }: PointerEvent) => buttons === 0 && guard.endPointerGestures();
+  window.addEventListener('pointermove', noteButtons, { signal, capture: true });
   // Some things move a page and tell nobody.
   const check = setInterval(() => placements.isEmpty || schedule(), CHECK_MS);
   observe();
