@@ -16,14 +16,14 @@ export interface BrowserGuestNeeds {
 }
 
 /** As in any browser. */
-const INPUT_HOLDS_MS = 5000;
+const PRESS_HOLDS_MS = 5000;
 
 /** What becomes of each page of the web browser, from the moment when it is there until it is gone. */
 export class BrowserGuests implements Disposable {
   readonly #needs: BrowserGuestNeeds;
   readonly #owners = new Map<number, AppWindow>();
   readonly #followed = new WeakSet<AppWindow>();
-  readonly #lastInputs = new Map<number, number>();
+  readonly #lastPresses = new Map<number, number>();
   readonly #gate = new BrowserDownloadGate();
   readonly #popups: BrowserPopups;
   readonly #stopFollowing: () => void;
@@ -67,7 +67,7 @@ export class BrowserGuests implements Disposable {
     if (independent)
       registerEditableContextMenu(guest, owner, { allowsNativeContextMenu: () => tabs.allowsNativeContextMenu(id) });
     guest.on('input-event', (input) => {
-      if (input.type !== 'pointermove') this.#lastInputs.set(id, Date.now());
+      if (input.type === 'pointerdown' || input.type === 'keydown') this.#lastPresses.set(id, Date.now());
       tabs.userInput(id, input);
     });
     guest.on('did-start-navigation', ({ url, isMainFrame, isInPage }) => {
@@ -82,7 +82,7 @@ export class BrowserGuests implements Disposable {
     workspace.observeGuest(owner.id, guest);
     guest.on('destroyed', () => {
       this.#owners.delete(id);
-      this.#lastInputs.delete(id);
+      this.#lastPresses.delete(id);
       this.#gate.dialogClosed(id);
       tabs.guestDestroyed(id);
     });
@@ -119,9 +119,9 @@ export class BrowserGuests implements Disposable {
   // any other.
   #decideOpening(guest: PageContents, owner: AppWindow, { url, disposition }: OpenRequest): 'deny' | 'adopt' {
     // The browser leaves it to us to keep pages from opening others by themselves. One press opens one.
-    const since = Date.now() - (this.#lastInputs.get(guest.id) ?? -Infinity);
-    this.#lastInputs.delete(guest.id);
-    if (since > INPUT_HOLDS_MS) return 'deny';
+    const since = Date.now() - (this.#lastPresses.get(guest.id) ?? -Infinity);
+    this.#lastPresses.delete(guest.id);
+    if (since > PRESS_HOLDS_MS) return 'deny';
     if (this.#needs.tabs.offerPopup(guest.id, url, false) || !mayShow(url) || owner.destroyed) return 'deny';
     if (!disposition.endsWith('tab')) return 'adopt';
     this.#needs.tabs.openBeside(guest.id, url, disposition.includes('foreground'));

@@ -34,6 +34,10 @@ export class SiteAccess {
     for (const guest of this.#recording) if (siteOf(guest) === origin) guest.reload();
   }
 
+  mayAskAgain(guest: BrowserGuest): void {
+    this.#policy.mayAskAgain(guest.id);
+  }
+
   documentGone(guest: BrowserGuest): void {
     this.#recording.delete(guest);
     this.#policy.invalidateGuest(guest.id);

@@ -86,3 +86,18 @@ test('while the rules cannot be read, no site gets anything and nobody is asked'
   const { browser, policy } = browserWith({}, 'corrupt');
   assert.deepEqual([await policy.request(7, 'geolocation', url), browser.asked], [false, []]);
 });
+
+test('a page that goes on asking is refused until the user does something in it', async () => {
+  const { browser, policy } = browserWith();
+  browser.answer = async () => false;
+  const ask = async (times: number) => {
+    await Promise.all(Array.from({ length: times }, () => policy.request(7, 'geolocation', url)));
+    return browser.asked.length;
+  };
+  assert.equal(await ask(20), 3);
+  browser.page = { ...browser.page!, documentGeneration: 2 }; // it loads itself anew
+  policy.invalidateGuest(7);
+  assert.equal(await ask(1), 3);
+  policy.mayAskAgain(7);
+  assert.equal(await ask(1), 4);
+});

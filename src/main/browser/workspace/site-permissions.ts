@@ -28,6 +28,9 @@ export interface SitePermissionNeeds {
   readonly prompt: (question: PermissionPrompt) => Promise<boolean>;
 }
 
+/** A page that asks more often does not let go of the user: a question lies over the whole window. */
+const MAX_QUESTIONS = 3;
+
 type SiteContext = PermissionContext & { readonly origin: string };
 
 // The browser does not say which device a page wants to hear or see through, so it needs both.
@@ -43,6 +46,8 @@ const REQUIRED: Readonly<Record<string, readonly BrowserSitePermission[]>> = {
 export class BrowserSitePermissionPolicy {
   readonly #needs: SitePermissionNeeds;
   readonly #grants = new Set<string>();
+  /** Of each guest, since the user last did something in it. */
+  readonly #questions = new Map<number, number>();
 
   constructor(needs: SitePermissionNeeds) {
     this.#needs = needs;
@@ -77,12 +82,20 @@ export class BrowserSitePermissionPolicy {
     if (storageStatus !== 'ready' || !isCurrent() || isBlocked()) return false;
     const open = required.filter((name) => !this.#holds(asking, name));
     if (open.length === 0) return true;
+    const questions = (this.#questions.get(guestId) ?? 0) + 1;
+    if (questions > MAX_QUESTIONS) return false;
+    this.#questions.set(guestId, questions);
     const { windowId, origin } = asking;
     const isAllowed = await this.#needs.prompt({ windowId, origin, permissions: open });
     // The page may have gone on meanwhile, and the user may have blocked the site instead of answering.
     if (!isAllowed || !isCurrent() || isBlocked()) return false;
     for (const name of open) this.#grants.add(grantOf(asking, name));
     return true;
+  }
+
+  /** The user did something in the guest, or it is gone. */
+  mayAskAgain(guestId: number): void {
+    this.#questions.delete(guestId);
   }
 
   /** Its document is gone. */

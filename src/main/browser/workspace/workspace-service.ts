@@ -156,11 +156,14 @@ export class BrowserWorkspaceService implements Operations {
     this.#window(windowId);
     const { store } = this.#needs;
     let staying: NodeJS.Timeout | undefined;
+    let renaming: NodeJS.Timeout | undefined;
     const restoreZoom = () => guest.setZoom(this.#zooms.get(siteOf(guest) ?? '') ?? 1);
     const record = (work: Promise<void>) => void work.then(() => this.#announceAll(), this.#tell);
     const nameVisit = () => record(store.updateHistoryTitle(guest.url(), guest.title()));
     const leaveDocument = () => {
       clearTimeout(staying);
+      clearTimeout(renaming);
+      renaming = undefined;
       this.#sites.documentGone(guest);
       this.#captures.invalidateGuest(guest.id);
       this.previews.invalidateGuest(guest.id);
@@ -178,9 +181,16 @@ export class BrowserWorkspaceService implements Operations {
       }),
       guest.on('did-finish-load', restoreZoom),
       guest.on('did-stop-loading', nameVisit),
-      guest.on('page-title-updated', nameVisit),
+      guest.on('page-title-updated', () => {
+        renaming ??= setTimeout(() => {
+          renaming = undefined;
+          nameVisit();
+        }, STAY_MS).unref(); // some pages count in their title
+      }),
+      guest.on('input-event', ({ fromAgent }) => fromAgent || this.#sites.mayAskAgain(guest)),
       guest.on('destroyed', () => {
         leaveDocument();
+        this.#sites.mayAskAgain(guest);
         this.#guests.delete(guest);
         this.#announce(windowId);
       }),

@@ -80,3 +80,20 @@ test('a change that could not be written is told to who asked, and later ones ar
   await store.setSitePermission(rule);
   assert.equal(await store.decision(rule.origin, 'camera'), 'allow');
 });
+
+test('pages that navigate faster than the disk writes are written down together', async (t) => {
+  temporaryHome(t);
+  const folder = homeNamespace('browser-workspace');
+  let writes = 0;
+  const writeJson = (name: string, value: unknown) => {
+    writes++;
+    return folder.writeJson(name, value);
+  };
+  const store = new BrowserWorkspaceStore({ dir: folder.dir, writeJson });
+  await store.load();
+  const visits = Array.from({ length: 200 }, (_, at) => store.recordVisit(`https://a.example/${at}`, ''));
+  await Promise.all(visits);
+  const { history } = await store.snapshot();
+  assert.deepEqual([history.length, history[0]?.url], [200, 'https://a.example/199']);
+  assert.ok(writes <= 2, `${writes} writes`);
+});

@@ -45,6 +45,9 @@ export class BrowserWorkspaceStore {
   #status: BrowserLibrarySnapshot['storageStatus'] | undefined;
   #loaded: Promise<void> | undefined;
   #written: Promise<unknown> = Promise.resolve();
+  #changes: ((document: BrowserWorkspaceDocument) => BrowserWorkspaceDocument)[] = [];
+  /** Begins after the present one, with all changes that have come until then: pages can navigate faster than a disk writes. */
+  #nextWrite: Promise<void> | undefined;
 
   constructor(folder: Pick<HomeNamespace, 'dir' | 'writeJson'> = homeNamespace('browser-workspace'), now = Date.now) {
     this.#folder = folder;
@@ -68,18 +71,23 @@ export class BrowserWorkspaceStore {
   async update(change: (document: BrowserWorkspaceDocument) => BrowserWorkspaceDocument): Promise<void> {
     await this.load();
     if (this.#status !== 'ready') throw new CodedError('storage-unavailable');
-    const write = async () => {
-      const next = change(this.#document);
-      if (next === this.#document) return;
-      await this.#folder.writeJson(FILE, next).catch((error: unknown) => {
-        log.error({ err: error }, 'the library of the browser could not be written');
-        throw new CodedError('storage-unavailable');
-      });
-      this.#document = next;
-    };
-    const written = this.#written.then(write);
-    this.#written = written.catch(() => {}); // told to who asked
-    await written;
+    this.#changes.push(change);
+    if (!this.#nextWrite) {
+      this.#nextWrite = this.#written.then(() => this.#write());
+      this.#written = this.#nextWrite.catch(() => {}); // told to who asked
+    }
+    await this.#nextWrite;
+  }
+
+  async #write(): Promise<void> {
+    this.#nextWrite = undefined;
+    const next = this.#changes.splice(0).reduce((document, change) => change(document), this.#document);
+    if (next === this.#document) return;
+    await this.#folder.writeJson(FILE, next).catch((error: unknown) => {
+      log.error({ err: error }, 'the library of the browser could not be written');
+      throw new CodedError('storage-unavailable');
+    });
+    this.#document = next;
   }
 
   async setBookmark(request: BrowserBookmarkRequest): Promise<void> {
