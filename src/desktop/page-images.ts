@@ -1,8 +1,6 @@
 // Images that a page names. The page itself fetches them, as the browser would: our own documents load nothing from sites.
+import { MAX_ICON_LENGTH, MAX_ICONS_TRIED } from './head-limits.ts';
 import type { TargetSession } from './protocol.ts';
-
-const MAX_ICON_LENGTH = 131_072;
-const MAX_ICONS_TRIED = 4;
 
 /** The first that can be had, as a data URL. */
 export async function readFavicon(session: TargetSession, addresses: readonly string[]): Promise<string[]> {

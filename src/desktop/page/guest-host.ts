@@ -3,6 +3,7 @@
 import type { GuestLink } from '../../shared/guest-element.ts';
 import type { FromPage, GuestNews, ToPage } from '../link-messages.ts';
 import { browserWire as wire } from './browser-wire.ts';
+import { HEAD_INTERVAL_MS, MAX_ICON_LENGTH, MAX_ICONS_TRIED, MAX_TITLE_LENGTH } from '../head-limits.ts';
 import { AGENT_TWIST } from '../page-input.ts';
 import { followContextMenu, takesText } from './context-menu.ts';
 import type { GuestLayer } from './guest-page.ts';
@@ -87,22 +88,34 @@ if (top === self) {
         tell({ kind: 'notifications' });
       }),
   };
-  linkWorlds(false)(LAYER, layer);
+  if (isSecureContext) linkWorlds(false)(LAYER, layer); // elsewhere the page itself would take the other end
   for (const type of ['focus', 'blur'])
-    addEventListener(type, () => tell({ kind: 'focus', focused: document.hasFocus() }));
+    addEventListener(type, ({ isTrusted }) => isTrusted && tell({ kind: 'focus', focused: document.hasFocus() }));
   let shown = '';
+  let readAt = -Infinity;
+  let later: ReturnType<typeof setTimeout> | undefined;
   const readHead = () => {
-    const favicons = [...document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i][href]')].map(
-      ({ href }) => href,
-    );
+    clearTimeout(later);
+    later = undefined;
+    readAt = performance.now();
+    const favicons = [...document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i][href]')]
+      .map(({ href }) => href)
+      .filter(({ length }) => length <= MAX_ICON_LENGTH)
+      .slice(0, MAX_ICONS_TRIED);
     if (!favicons.length && /^https?:$/.test(location.protocol))
       favicons.push(new URL('/favicon.ico', location.href).href);
-    const head = { title: document.title, favicons };
+    const head = { title: document.title.slice(0, MAX_TITLE_LENGTH), favicons };
     if (shown !== (shown = JSON.stringify(head))) tell({ kind: 'head', ...head });
+  };
+  // Some pages change their title with every frame, or faster.
+  const readSoon = () => {
+    const wait = readAt + HEAD_INTERVAL_MS - performance.now();
+    if (wait <= 0) readHead();
+    else later ??= setTimeout(readHead, wait);
   };
   addEventListener('DOMContentLoaded', () => {
     readHead();
     const changes = { childList: true, characterData: true, attributeFilter: ['href', 'rel'], subtree: true };
-    if (document.head) new MutationObserver(readHead).observe(document.head, changes);
+    if (document.head) new MutationObserver(readSoon).observe(document.head, changes);
   });
 }

@@ -33,7 +33,10 @@ export function linkWorlds(isPage: boolean, takeLayer?: (layer: any) => void): (
   let answer: Message | undefined;
 
   const post = (message: Message) =>
-    apply(dispatch, port, [new PageEvent(isPage ? 'in' : 'out', { detail: message })]) as boolean;
+    // Without a prototype: the page could have put there what changes the message on its way.
+    apply(dispatch, port, [
+      new PageEvent(isPage ? 'in' : 'out', { __proto__: null, detail: message } as CustomEventInit),
+    ]) as boolean;
   const send = (message: Message): void => {
     if (port) post(message);
     else early.push(message);
@@ -93,6 +96,7 @@ export function linkWorlds(isPage: boolean, takeLayer?: (layer: any) => void): (
   function receive(event: Event): void {
     const message = (event as CustomEvent<Message>).detail;
     const { key, drop, done, f } = message;
+    if (key && !isPage) return; // a page gives the bridge nothing, least of all other globals to work with
     if (key === LAYER) takeLayer?.(decode(message.r));
     else if (key) defineProperty(globalThis, key, { value: decode(message.r), enumerable: true });
     else if (drop) {
