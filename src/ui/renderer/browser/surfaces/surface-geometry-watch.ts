@@ -16,6 +16,7 @@ const CHECK_MS = 1000;
 export function followGeometry({ registry, layout, placements, guard }: GeometryNeeds): () => void {
   let frame: number | undefined;
   const schedule = () => {
+    if (placements.isEmpty) return; // a window without web pages measures nothing
     frame ??= requestAnimationFrame(() => {
       frame = undefined;
       placements.syncSurfaceGeometry();
@@ -47,7 +48,7 @@ export function followGeometry({ registry, layout, placements, guard }: Geometry
   const noteButtons = ({ buttons }: PointerEvent) => buttons === 0 && guard.endPointerGestures();
   window.addEventListener('pointermove', noteButtons, { signal, capture: true });
   // Some things move a page and tell nobody.
-  const check = setInterval(() => placements.isEmpty || schedule(), CHECK_MS);
+  const check = setInterval(schedule, CHECK_MS);
   observe();
   return () => {
     life.abort();
