@@ -105,7 +105,8 @@ async function mayNavigate(sender: Sender, paused: Paused): Promise<boolean> {
 async function answerSync(hub: MessageHub, sender: Sender | undefined, address: string): Promise<SchemeResponse> {
   // Only our own windows can read the answer, whoever asked.
   const headers = { 'access-control-allow-origin': APP_ORIGIN, 'cross-origin-resource-policy': 'cross-origin' };
-  if (!sender) return { status: 403, headers, body: 'unknown sender' };
+  // Sites can send as many of these as they like: they must not even fill the log of what was refused.
+  if (sender?.contents.kind !== 'window') return { status: 403, headers, body: 'no window' };
   try {
     const url = new URL(address);
     const args = wire.decode(url.searchParams.get('args') ?? '[]') as unknown[];

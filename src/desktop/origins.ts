@@ -22,6 +22,12 @@ export function isAppPageUrl(url: string): boolean {
   return url === APP_ORIGIN || url.startsWith(`${APP_ORIGIN}/`);
 }
 
+/** The application's own documents and answers, at names that a site can also write down. */
+export function isOwnAddress(url: string): boolean {
+  const host = URL.parse(url)?.hostname ?? '';
+  return host === DOCUMENT_HOST || host.endsWith(`.${INTERNAL_HOST}`) || isAppPageUrl(url) || /^qor-/i.test(url);
+}
+
 /** The browser knows neither of our own schemes, so their addresses are spelled in ways that it can load. */
 export function toBrowserUrl(url: string): string {
   if (url.startsWith('qor-content://')) return `${APP_ORIGIN}${CONTENT_PATH}${url.slice('qor-content://'.length)}`;

@@ -151,7 +151,7 @@ test('a guest gets only what somebody granted: requests, permissions, new pages,
     await inGuest(contents, `fetch('https://sync.qor.internal/secret').then(() => 'read', () => 'blocked')`),
     'blocked',
   );
-  assert.ok(syncSenders.every((sender) => sender.contents.kind === 'guest'));
+  assert.deepEqual(syncSenders, []); // nobody is bothered with it
 
   const locate = `new Promise((ok) => navigator.geolocation.getCurrentPosition(() => ok(0), ({ code }) => ok(code), { timeout: 1000 }))`;
   assert.equal(await inGuest(contents, locate), 1); // refused

@@ -1,3 +1,4 @@
+import { isOwnAddress } from '../../../desktop/origins.ts';
 import type { AppWindow, Download, OpenRequest, PageContents } from '../../../desktop/types.ts';
 import { BROWSER_PARTITION } from '../../../shared/browser-partition.ts';
 import { CodedError } from '../../../shared/coded-error.ts';
@@ -57,7 +58,7 @@ export class BrowserGuests implements Disposable {
     for (const event of ['will-navigate', 'will-redirect'] as const) {
       guest.on(event, (navigation) => {
         // Frames may show what the browser lets them, but for addresses of our own.
-        const isAllowed = navigation.isMainFrame ? mayShow(navigation.url) : !navigation.url.startsWith('qor-');
+        const isAllowed = navigation.isMainFrame ? mayShow(navigation.url) : !isOwnAddress(navigation.url);
         if (!isAllowed) navigation.preventDefault();
       });
     }
