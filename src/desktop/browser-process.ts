@@ -6,6 +6,7 @@ import { homedir } from 'node:os';
 import path from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { guardBrowser } from './browser-guard.ts';
+import { INTERNAL_HOST } from './origins.ts';
 import { ProtocolClient } from './protocol.ts';
 
 export interface BrowserOptions {
@@ -41,6 +42,13 @@ const FEATURES = [
   'UnframedIwa',
 ];
 
+/** Errands that the browser runs for its maker, whatever its other arguments say: hints, time, updates, its own account. */
+const NO_ERRANDS = [
+  '--disable-features=OptimizationHints,OptimizationHintsFetching,OptimizationGuideModelDownloading,NetworkTimeServiceQuerying',
+  `--component-updater=url-source=https://none.${INTERNAL_HOST}/`,
+  `--gaia-url=https://none.${INTERNAL_HOST}`, // pages sign in at the real one all the same
+];
+
 export function startBrowser(options: BrowserOptions): BrowserProcess {
   mkdirSync(options.profilePath, { recursive: true, mode: 0o700 });
   const child = spawn(options.executable, browserArguments(options), {
@@ -74,6 +82,7 @@ function browserArguments(options: BrowserOptions): string[] {
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-quic',
+    ...NO_ERRANDS,
     `--enable-features=${FEATURES.join(',')}`,
     `--host-resolver-rules=${options.hostRules.join(',')}`,
     ...(options.headless ? ['--headless=new'] : []),
