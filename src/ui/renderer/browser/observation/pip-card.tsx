@@ -57,13 +57,13 @@ export function AgentBrowserPipCard(props: AgentBrowserPipCardProps) {
     hide();
   };
   return (
-    <div style={size} className="max-w-full">
+    <div style={size} className="flex max-w-full items-end">
       <div
         ref={aboveWebSurfaces}
         data-testid="agent-browser-pip-card"
         data-tab-id={tabId}
         data-compact={mode === 'chip'}
-        style={{ width, height: size.height, ...(place && { position: 'fixed', ...place }) }}
+        style={{ width, ...(mode === 'chip' && { height: chipHeight }), ...(place && { position: 'fixed', ...place }) }}
         className="pointer-events-auto relative max-w-full overflow-hidden rounded-card border border-border-strong bg-popover shadow-card"
       >
         <button
