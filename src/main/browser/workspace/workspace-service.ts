@@ -54,7 +54,7 @@ interface WindowWorkspace {
 /** Pages change their title and address in bursts, and a state holds the whole library. */
 const ANNOUNCE_MS = 50;
 
-/** Within one document, pages pass through addresses at which nobody stays. */
+/** Pages pass through addresses at which nobody stays, some without end. */
 const STAY_MS = 1000;
 
 /** The user's side of the browser: his library, and what each window shows and downloads. */
@@ -157,9 +157,14 @@ export class BrowserWorkspaceService implements Operations {
     const { store } = this.#needs;
     let staying: NodeJS.Timeout | undefined;
     let renaming: NodeJS.Timeout | undefined;
+    let arrivedAt = -Infinity;
     const restoreZoom = () => guest.setZoom(this.#zooms.get(siteOf(guest) ?? '') ?? 1);
     const record = (work: Promise<void>) => void work.then(() => this.#announceAll(), this.#tell);
     const nameVisit = () => record(store.updateHistoryTitle(guest.url(), guest.title()));
+    const visitSoon = (url: string) => {
+      clearTimeout(staying);
+      staying = setTimeout(() => record(store.recordVisit(url, guest.title())), STAY_MS).unref();
+    };
     const leaveDocument = () => {
       clearTimeout(staying);
       clearTimeout(renaming);
@@ -172,12 +177,13 @@ export class BrowserWorkspaceService implements Operations {
       guest.on('did-navigate', ({ url }) => {
         leaveDocument();
         restoreZoom();
-        record(store.recordVisit(url, '')); // it names itself later
+        const hasStayed = performance.now() - arrivedAt > STAY_MS;
+        arrivedAt = performance.now();
+        if (hasStayed) record(store.recordVisit(url, '')); // it names itself later
+        else visitSoon(url);
       }),
       guest.on('did-navigate-in-page', ({ url, isMainFrame }) => {
-        if (!isMainFrame) return;
-        clearTimeout(staying);
-        staying = setTimeout(() => record(store.recordVisit(url, guest.title())), STAY_MS).unref();
+        if (isMainFrame) visitSoon(url);
       }),
       guest.on('did-finish-load', restoreZoom),
       guest.on('did-stop-loading', nameVisit),
