@@ -19,8 +19,7 @@ afterEach(() => {
   mock.restoreAll();
 });
 
-test('an address that is none leads nowhere and says so until it is changed', async () => {
-  const user = userEvent.setup();
+function openPanel() {
   const browserTabs = new BrowserTabRegistry();
   const stop = mock.fn(async () => ({ ok: true }));
   const api = { browserTabs: { stop }, browserWorkspace: {} } as never;
@@ -32,7 +31,7 @@ test('an address that is none leads nowhere and says so until it is changed', as
     paneLayout: {} as never,
   };
   const visited: string[] = [];
-  render(
+  const panelAt = (url?: string) => (
     <WindowServicesContext value={services}>
       <WebPanel
         api={api}
@@ -40,11 +39,18 @@ test('an address that is none leads nowhere and says so until it is changed', as
         location="side-panel"
         attended
         guest={undefined}
-        navigation={{ canGoBack: false, canGoForward: false, loading: false }}
-        onNavigate={(url) => visited.push(url)}
+        navigation={{ ...(url && { url }), canGoBack: false, canGoForward: false, loading: false }}
+        onNavigate={(next) => visited.push(next)}
       />
-    </WindowServicesContext>,
+    </WindowServicesContext>
   );
+  const { rerender } = render(panelAt());
+  return { stop, visited, leadTo: (url: string) => rerender(panelAt(url)) };
+}
+
+test('an address that is none leads nowhere and says so until it is changed', async () => {
+  const user = userEvent.setup();
+  const { stop, visited } = openPanel();
   assert.ok(screen.getByTestId('web-panel-empty'));
   for (const id of ['web-panel-back', 'web-panel-reload', 'web-panel-open-external'])
     assert.ok((screen.getByTestId(id) as HTMLButtonElement).disabled, id);
@@ -56,6 +62,21 @@ test('an address that is none leads nowhere and says so until it is changed', as
   await user.keyboard('example{Enter}');
   assert.deepEqual(visited, ['https://weather.example/']);
   assert.deepEqual(stop.mock.calls[0]?.arguments, ['browser:1'], 'an agent stops first');
+});
+
+test('a page that goes on changing its address leaves the user to type another one', async () => {
+  const user = userEvent.setup();
+  const { visited, leadTo } = openPanel();
+  const field = screen.getByTestId('web-panel-address') as HTMLInputElement;
+  leadTo('https://a.example/#1');
+  await user.keyboard('b.exa');
+  leadTo('https://a.example/#2');
+  await user.keyboard('mple');
+  assert.equal(field.value, 'b.example');
+  await user.keyboard('{Enter}');
+  assert.deepEqual(visited, ['https://b.example/']);
+  leadTo('https://b.example/');
+  assert.deepEqual([field.value, document.activeElement === field], ['https://b.example/', false]);
 });
 
 test('an agent is stopped once, however often the button is pressed, and a failure is told', async () => {

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { validateExternalUrl } from '../../../../shared/external-url.ts';
 import { useI18n } from '../../i18n-provider.tsx';
 import { Button, type ButtonProps } from '../../kit/button.tsx';
@@ -50,6 +50,7 @@ export function WebPanel(props: WebPanelProps) {
     const next = webAddressOf(typed);
     setRefusedAt(next ? undefined : address);
     if (next) go(next);
+    return next !== undefined;
   };
   const step = (way: PageStep) => guest && void runUserNavigation(api, tabId, () => takePageStep(api, guest, way));
   const openExternally = () => {
@@ -83,7 +84,6 @@ export function WebPanel(props: WebPanelProps) {
           onClick={() => step('reload')}
         />
         <AddressForm
-          key={address}
           {...{ tabId, address, isRefused, attended }}
           loading={navigation.loading}
           onEdit={() => setRefusedAt(undefined)}
@@ -145,14 +145,20 @@ interface AddressFormProps {
   attended: boolean;
   loading: boolean;
   onEdit: () => void;
-  onSubmit: (typed: string) => void;
+  /** False when it leads nowhere. */
+  onSubmit: (typed: string) => boolean;
 }
 
 function AddressForm({ tabId, address, isRefused, attended, loading, onEdit, onSubmit }: AddressFormProps) {
   const { t } = useI18n();
   const { faviconDataUrl } = usePage(tabId);
-  const [typed, setTyped] = useState(address);
+  // Pages may change their address at any time. What the user is typing stays; what he has left there goes with the page.
+  const [draft, setDraft] = useState<{ text: string; leftAt?: string }>();
+  const typed = draft && (draft.leftAt ?? address) === address ? draft.text : undefined;
   const field = useRef<HTMLInputElement>(null);
+  useLayoutEffect(() => {
+    if (typed === undefined && document.activeElement === field.current) field.current?.select();
+  }, [address, typed]);
   // Whoever opens an empty tab wants to say where to go.
   useEffect(() => {
     if (attended && !address) field.current?.focus();
@@ -164,7 +170,7 @@ function AddressForm({ tabId, address, isRefused, attended, loading, onEdit, onS
       className="relative min-w-0 flex-1"
       onSubmit={(event) => {
         event.preventDefault();
-        onSubmit(typed);
+        if (onSubmit(typed ?? address)) field.current?.blur();
       }}
     >
       <span className="pointer-events-none absolute inset-y-0 left-2 flex w-4 items-center justify-center">
@@ -173,7 +179,7 @@ function AddressForm({ tabId, address, isRefused, attended, loading, onEdit, onS
       <input
         ref={field}
         data-testid="web-panel-address"
-        value={typed}
+        value={typed ?? address}
         placeholder={label}
         aria-label={label}
         aria-invalid={isRefused}
@@ -182,9 +188,10 @@ function AddressForm({ tabId, address, isRefused, attended, loading, onEdit, onS
         inputMode="url"
         onFocus={(event) => event.currentTarget.select()}
         onChange={(event) => {
-          setTyped(event.currentTarget.value);
+          setDraft({ text: event.currentTarget.value });
           onEdit();
         }}
+        onBlur={() => setDraft(typed === undefined ? undefined : { text: typed, leftAt: address })}
         className="h-7 w-full rounded-control border border-transparent bg-secondary pr-2 pl-8 text-ui focus:border-input focus:bg-background focus-visible:-outline-offset-1"
       />
     </form>
