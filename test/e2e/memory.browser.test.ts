@@ -41,6 +41,7 @@ test('what is remembered in one chat is known in the next; it is found, correcte
   await shows('Remembered: Coffee order');
 
   server.setScript({ text: 'Black, as always.' });
+  await qor.waitFor(`document.querySelector('[data-testid=composer-send-button]')`); // the turn is over
   await qor.click('[data-testid=sidebar-launch-chat]');
   await shows('What should we work on?');
   await say('How do I take my coffee?');
