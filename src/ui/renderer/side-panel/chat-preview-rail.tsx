@@ -1,9 +1,7 @@
-import { type ReactNode, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { type ReactNode, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { SidePanelSlotProps } from '../chat/slots.ts';
 import { buildToolActivityDigest } from '../chat/pane/activity/tool-activity-digest.ts';
 import { useChatValue } from '../chat/state/use-chat-state.ts';
-import { useNarrowWidth } from '../hooks/element-size.ts';
-import { PANEL_MIN_WIDTH, panelLayoutFor } from '../hooks/panel-layout.ts';
 import { usePresence } from '../hooks/use-presence.ts';
 import { useI18n } from '../i18n-provider.tsx';
 import { Button } from '../kit/button.tsx';
@@ -14,12 +12,9 @@ import { useWindowService } from '../shell/window-services.ts';
 import { PtyTerminalView } from '../terminal/pty-terminal-view.tsx';
 import { SidePanelTerminalTab } from '../terminal-review/side-panel-terminal-tab.tsx';
 import { validateExternalUrl } from '../../../shared/external-url.ts';
-import { normalizeSize, SIDE_PANEL_WIDTH } from '../../../shared/settings/panel-sizes.ts';
 import { ToolActivityTab } from './activity/tool-activity-tab.tsx';
 import { FileWorkspace } from './files/file-workspace.tsx';
-import { SidePanelAside } from './frame/side-panel-aside.tsx';
-import { SidePanelFrame } from './frame/side-panel-frame.tsx';
-import { usePersistedPanelWidth } from './frame/use-persisted-panel-width.ts';
+import { ResizableSidePanel, useSidePanelSize } from './frame/resizable-side-panel.tsx';
 import { type PreviewTarget, targetOfPane, type UrlTarget } from './previews/preview-target.ts';
 import { PreviewTargetsPanel } from './previews/preview-targets-panel.tsx';
 import { targetsOfEntries, visitedPages } from './previews/targets-of-entries.ts';
@@ -47,61 +42,31 @@ const isSideChat = ({ kind, content }: SideTab): boolean => kind === 'side-chat'
 export function ChatPreviewRail(props: ChatPreviewRailProps) {
   const { chatGroupId, open, panel } = props;
   const { t } = useI18n();
-  const api = useWindowService('api');
-  const { tile } = usePane();
-  const { isNarrow, width: available } = useNarrowWidth(tile);
-  const layout = panelLayoutFor(available, isNarrow);
-  const { width, setWidth, commitWidth } = usePersistedPanelWidth(api, {
-    defaultWidth: PANEL_MIN_WIDTH,
-    settingsKey: 'sidePanelWidth',
-    clamp: (wished) => normalizeSize(SIDE_PANEL_WIDTH, wished) ?? PANEL_MIN_WIDTH,
-    commitUpdatesState: true,
-  });
-  const shownWidth = Math.min(layout.max, Math.max(layout.min, width));
+  const size = useSidePanelSize();
   const motion = usePresence(open);
   const { tabs, activeTabId } = useSyncExternalStore(panel.subscribe, panel.getSnapshot);
   const sideChatTab = tabs.find(isSideChat);
-  const [resizing, setResizing] = useState(false);
-  const frame = useRef<HTMLDivElement>(null);
   const isVisible = open && motion.expanded;
   useEffect(() => {
     panel.noteVisible(isVisible);
     return () => panel.noteVisible(false);
   }, [panel, isVisible]);
   return (
-    <SidePanelFrame
-      ref={frame}
+    <ResizableSidePanel
+      size={size}
+      open={open}
       motion={motion}
-      shouldOpen={open}
-      width={shownWidth}
-      mode={layout.mode}
-      resizing={resizing}
-      id={`side-panel-${chatGroupId}`}
-      testId="chat-side-panel"
+      label={t('chatView.sidePanel')}
+      frameId={`side-panel-${chatGroupId}`}
+      frameTestId="chat-side-panel"
+      testId="chat-preview-rail"
+      splitterTestId="chat-side-panel-splitter"
     >
-      <SidePanelAside
-        testId="chat-preview-rail"
-        label={t('chatView.sidePanel')}
-        width={shownWidth}
-        minWidth={layout.min}
-        maxWidth={layout.max}
-        resizeElementRef={frame}
-        splitterTestId="chat-side-panel-splitter"
-        onWidthChange={(next) => {
-          setResizing(true);
-          setWidth(next);
-        }}
-        onWidthCommit={(next) => {
-          setResizing(false);
-          commitWidth(next);
-        }}
-      >
-        {motion.present && <PanelBody {...props} visible={isVisible} />}
-        {sideChatTab && (
-          <SideChatTab {...{ chatGroupId, panel }} shown={motion.present && sideChatTab.id === activeTabId} />
-        )}
-      </SidePanelAside>
-    </SidePanelFrame>
+      {motion.present && <PanelBody {...props} visible={isVisible} />}
+      {sideChatTab && (
+        <SideChatTab {...{ chatGroupId, panel }} shown={motion.present && sideChatTab.id === activeTabId} />
+      )}
+    </ResizableSidePanel>
   );
 }
 

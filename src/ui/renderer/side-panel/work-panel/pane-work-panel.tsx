@@ -1,10 +1,7 @@
-import { type ReactNode, useRef, useState, useSyncExternalStore } from 'react';
+import { type ReactNode, useState, useSyncExternalStore } from 'react';
 import { createPortal } from 'react-dom';
-import { normalizeSize, SIDE_PANEL_WIDTH } from '../../../../shared/settings/panel-sizes.ts';
 import { type SideChatTarget, SideChatTargetChip } from '../../chat/pane/notices/side-chat-target-chip.tsx';
 import { SideChat } from '../../chat/state/side-chat.tsx';
-import { useNarrowWidth } from '../../hooks/element-size.ts';
-import { PANEL_MIN_WIDTH, panelLayoutFor } from '../../hooks/panel-layout.ts';
 import { usePresence } from '../../hooks/use-presence.ts';
 import { useI18n } from '../../i18n-provider.tsx';
 import { Button } from '../../kit/button.tsx';
@@ -12,9 +9,7 @@ import { Icon } from '../../kit/icon.tsx';
 import { usePane } from '../../shell/panes/pane-context.ts';
 import { useWindowService } from '../../shell/window-services.ts';
 import { TerminalChangesView } from '../../terminal-review/terminal-changes-view.tsx';
-import { SidePanelAside } from '../frame/side-panel-aside.tsx';
-import { SidePanelFrame } from '../frame/side-panel-frame.tsx';
-import { usePersistedPanelWidth } from '../frame/use-persisted-panel-width.ts';
+import { ResizableSidePanel, useSidePanelSize } from '../frame/resizable-side-panel.tsx';
 import { SideChatApprovals } from '../side-chat/side-chat-approvals.tsx';
 import { usePaneChat, type WorkPanelTab } from './pane-chats.ts';
 
@@ -31,94 +26,65 @@ export interface PaneWorkPanelProps {
 /** The panel beside a page or a terminal: a chat about it, and the files that its commands used. */
 export function PaneWorkPanel({ surface, changesTab }: PaneWorkPanelProps) {
   const { t } = useI18n();
-  const api = useWindowService('api');
-  const { paneId, tile, panel } = usePane();
+  const { paneId, panel } = usePane();
   const { tabId } = surface;
   const { update } = useWindowService('paneChats');
   const chat = usePaneChat(tabId);
   const { open } = chat;
   const onTab = (next: WorkPanelTab) => update(tabId, { tab: next });
-  const { isNarrow, width: available } = useNarrowWidth(tile);
-  const layout = panelLayoutFor(available, isNarrow);
-  const { width, setWidth, commitWidth } = usePersistedPanelWidth(api, {
-    defaultWidth: PANEL_MIN_WIDTH,
-    settingsKey: 'sidePanelWidth',
-    clamp: (wished) => normalizeSize(SIDE_PANEL_WIDTH, wished) ?? PANEL_MIN_WIDTH,
-    commitUpdatesState: true,
-  });
-  const shownWidth = Math.min(layout.max, Math.max(layout.min, width));
+  const size = useSidePanelSize();
   const motion = usePresence(open);
-  const [resizing, setResizing] = useState(false);
-  const frame = useRef<HTMLDivElement>(null);
   if (!panel || !motion.present) return null;
 
   const tab = changesTab === null ? 'chat' : chat.tab;
   const closeLabel = t('chatPreviewRail.close');
   return createPortal(
-    <SidePanelFrame
-      ref={frame}
+    <ResizableSidePanel
+      size={size}
+      open={open}
       motion={motion}
-      shouldOpen={open}
-      width={shownWidth}
-      mode={layout.mode}
+      label={t('mainPanels.workPanel', { name: surface.name })}
+      frameTestId="pane-work-panel-motion"
+      testId="pane-work-panel"
+      splitterTestId="pane-work-panel-width-splitter"
       abovePages
-      resizing={resizing && open}
-      testId="pane-work-panel-motion"
     >
-      <SidePanelAside
-        testId="pane-work-panel"
-        label={t('mainPanels.workPanel', { name: surface.name })}
-        width={shownWidth}
-        minWidth={layout.min}
-        maxWidth={layout.max}
-        resizeElementRef={frame}
-        splitterTestId="pane-work-panel-width-splitter"
-        onWidthChange={(next) => {
-          setResizing(true);
-          setWidth(next);
-        }}
-        onWidthCommit={(next) => {
-          setResizing(false);
-          commitWidth(Math.max(PANEL_MIN_WIDTH, next));
-        }}
-      >
-        <div data-testid="pane-chat" data-tab-id={tabId} className="flex min-h-0 flex-1 flex-col">
-          <header
-            data-testid="pane-work-panel-tab-strip"
-            className="flex h-9 shrink-0 items-center gap-1 border-b border-border-subtle px-1.5"
-          >
-            <div role="tablist" aria-label={t('chatPreviewRail.tabsLabel')} className="flex min-w-0 flex-1 gap-1">
-              <Tab name="chat" shown={tab} onTab={onTab}>
-                {t('chatTab.title')}
+      <div data-testid="pane-chat" data-tab-id={tabId} className="flex min-h-0 flex-1 flex-col">
+        <header
+          data-testid="pane-work-panel-tab-strip"
+          className="flex h-9 shrink-0 items-center gap-1 border-b border-border-subtle px-1.5"
+        >
+          <div role="tablist" aria-label={t('chatPreviewRail.tabsLabel')} className="flex min-w-0 flex-1 gap-1">
+            <Tab name="chat" shown={tab} onTab={onTab}>
+              {t('chatTab.title')}
+            </Tab>
+            {changesTab !== null && (
+              <Tab name="changes" shown={tab} onTab={onTab}>
+                {t('terminalFileReview.tab')} {changesTab}
               </Tab>
-              {changesTab !== null && (
-                <Tab name="changes" shown={tab} onTab={onTab}>
-                  {t('terminalFileReview.tab')} {changesTab}
-                </Tab>
-              )}
-            </div>
-            <Button
-              variant="ghost"
-              className="size-7! px-0! text-muted-foreground hover:text-foreground"
-              data-testid="pane-work-panel-close"
-              aria-label={closeLabel}
-              title={closeLabel}
-              onClick={() => update(tabId, { open: false })}
-            >
-              <Icon name="close" />
-            </Button>
-          </header>
-          <div hidden={tab !== 'chat'} className="min-h-0 flex-1">
-            <PaneChatView key={tabId} surface={surface} paneId={paneId} shown={open && tab === 'chat'} />
+            )}
           </div>
-          {tab === 'changes' && (
-            <div className="min-h-0 flex-1">
-              <TerminalChangesView tabId={tabId} visible={open} />
-            </div>
-          )}
+          <Button
+            variant="ghost"
+            className="size-7! px-0! text-muted-foreground hover:text-foreground"
+            data-testid="pane-work-panel-close"
+            aria-label={closeLabel}
+            title={closeLabel}
+            onClick={() => update(tabId, { open: false })}
+          >
+            <Icon name="close" />
+          </Button>
+        </header>
+        <div hidden={tab !== 'chat'} className="min-h-0 flex-1">
+          <PaneChatView key={tabId} surface={surface} paneId={paneId} shown={open && tab === 'chat'} />
         </div>
-      </SidePanelAside>
-    </SidePanelFrame>,
+        {tab === 'changes' && (
+          <div className="min-h-0 flex-1">
+            <TerminalChangesView tabId={tabId} visible={open} />
+          </div>
+        )}
+      </div>
+    </ResizableSidePanel>,
     panel,
   );
 }
