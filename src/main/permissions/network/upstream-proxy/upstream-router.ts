@@ -1,10 +1,10 @@
+import type { UpstreamProxyDiagnostic } from '../../../../contract/types/permissions.ts';
 import type { DestinationClass } from '../../../sandbox/egress/egress-proxy.ts';
 import { limitConcurrency } from './limit-concurrency.ts';
 import {
   describeUpstreamProxy,
   type UpstreamDestination,
   type UpstreamProxyDeps,
-  type UpstreamProxyDescription,
   upstreamRoutesFor,
   type UpstreamRoute,
   type UpstreamRoutingAnswer,
@@ -32,7 +32,7 @@ export interface UpstreamProxy {
   readonly router: UpstreamProxyRouter;
   /** To be called after every change of the settings or the password. */
   invalidate(): void;
-  describe(url: string): Promise<UpstreamProxyDescription>;
+  describe(url: string): Promise<UpstreamProxyDiagnostic>;
 }
 
 const MAX_CHANGES = 8;

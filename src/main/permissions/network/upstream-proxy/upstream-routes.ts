@@ -1,3 +1,4 @@
+import type { UpstreamProxyDiagnostic, UpstreamProxyRoute } from '../../../../contract/types/permissions.ts';
 import { errorMessageOf } from '../../../../shared/error-message.ts';
 import type { UpstreamProxySettings } from '../../../../shared/settings/upstream-proxy.ts';
 import { createLogger } from '../../../logging/logger.ts';
@@ -24,26 +25,12 @@ export interface ProxyRoute {
 
 export type UpstreamRoute = { readonly kind: 'direct' } | ProxyRoute;
 
-/** A route as it may be shown. */
-export interface UpstreamRouteView {
-  readonly kind: UpstreamRoute['kind'];
-  readonly endpoint?: string;
-  readonly credentials?: true;
-}
-
-export type UpstreamSource =
-  | 'off'
-  | 'manual'
-  | 'manual-bypass'
-  | 'environment'
-  | 'environment-bypass'
-  | 'system'
-  | 'system-unavailable';
+type UpstreamSource = UpstreamProxyDiagnostic['source'];
 
 export interface UpstreamRoutingAnswer {
   /** To be tried in this order. Without any, `reason` tells why. */
   readonly routes: readonly UpstreamRoute[];
-  readonly views: readonly UpstreamRouteView[];
+  readonly views: readonly UpstreamProxyRoute[];
   readonly skipped: readonly string[];
   readonly source: UpstreamSource;
   readonly envVar?: string;
@@ -177,7 +164,7 @@ const refusal = (source: UpstreamSource, reason: string, skipped?: readonly stri
   reason,
 });
 
-const viewOf = (route: UpstreamRoute): UpstreamRouteView =>
+const viewOf = (route: UpstreamRoute): UpstreamProxyRoute =>
   route.kind === 'direct'
     ? route
     : { kind: route.kind, endpoint: endpointOf(route.host, route.port), ...(route.auth && { credentials: true }) };
@@ -211,14 +198,8 @@ export function upstreamDestinationOf(url: URL): UpstreamDestination {
   return { scheme, host, port: url.port === '' ? USUAL_PORT[scheme] : Number(url.port) };
 }
 
-export interface UpstreamProxyDescription extends Pick<UpstreamRoutingAnswer, 'source' | 'envVar' | 'skipped'> {
-  readonly url: string;
-  readonly routes: readonly UpstreamRouteView[];
-  readonly refusal?: string;
-}
-
 /** The way to one address, for people. */
-export async function describeUpstreamProxy(deps: UpstreamProxyDeps, url: string): Promise<UpstreamProxyDescription> {
+export async function describeUpstreamProxy(deps: UpstreamProxyDeps, url: string): Promise<UpstreamProxyDiagnostic> {
   const destination = upstreamDestinationOf(new URL(url));
   const { source, envVar, views, skipped, reason } = await upstreamRoutesFor(deps, destination);
   return {
