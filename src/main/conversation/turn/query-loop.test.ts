@@ -71,6 +71,28 @@ test('what a provider gets never holds an open call, two user messages in a row,
   assert.deepEqual(requestRows(history, []), [{ role: 'user', content: 'one\n\ntwo\n\nthree' }]);
 });
 
+test('a long row of screenshots leaves the request in steps, the newest stay', () => {
+  const image = { data: 'AAAA', mimeType: 'image/png' } as const;
+  const picturesIn = (count: number) => {
+    const history = Array.from({ length: count }, (_, index): ChatMessage[] => [
+      { role: 'assistant', content: '', toolCalls: [{ id: `${index}`, name: 'look', input: {} }] },
+      { role: 'tool_result', toolUseId: `${index}`, toolName: 'look', content: 'seen', isError: false, image },
+    ]).flat();
+    const rows = requestRows(history, []);
+    assert.equal(rows.length, history.length);
+    return rows.map((row) => Number('image' in row)).filter((_, row) => row % 2 === 1);
+  };
+  for (const [count, gone] of [
+    [19, 0],
+    [39, 0],
+    [40, 20],
+    [59, 20],
+    [60, 40],
+  ] as const) {
+    assert.deepEqual(picturesIn(count), [...Array(gone).fill(0), ...Array(count - gone).fill(1)]);
+  }
+});
+
 test('an answer that was cut at its length goes on, and stays one answer', async () => {
   const cut = (text: string) => ({ text, stop: 'length' }) as const;
   await using chat = await startConversation([cut('One, two, '), { text: 'three.' }, cut('and ')]);

@@ -3,6 +3,7 @@ import type { RequestInputProjection, ToolSchemaEntry } from '../../models/provi
 import { appendRequestOnlyTexts } from '../../models/provider-text.ts';
 import type { RequestProjectionContext, RolePrompt, TurnMemoryInjectionRecord, TurnToolScope } from '../contracts.ts';
 import type { ConversationLoop } from '../conversation-loop.ts';
+import { evictToolResultImages } from '../history/request-compaction.ts';
 import { projectRequestInputTokens } from '../history/request-estimate.ts';
 import { repairToolHistory } from '../history/tool-history-repair.ts';
 
@@ -109,7 +110,16 @@ export function requestRows(history: readonly ChatMessage[], addedTexts: readonl
     if (row.role === 'user' && before?.role === 'user') rows[rows.length - 1] = joinUserRows(before, row);
     else rows.push(row);
   }
-  return appendRequestOnlyTexts(rows, addedTexts);
+  return appendRequestOnlyTexts(withoutOldImages(rows), addedTexts);
+}
+
+/** Images of tool results go along with at least so many of the newest results. */
+const RESULTS_WITH_IMAGES = 20;
+
+/** Screenshots would fill a request. They leave it many at a time: each change of an old row costs the provider's cache. */
+function withoutOldImages(rows: ChatMessage[]): ChatMessage[] {
+  const results = rows.filter((row) => row.role === 'tool_result').length;
+  return evictToolResultImages(rows, RESULTS_WITH_IMAGES + (results % RESULTS_WITH_IMAGES)).messages;
 }
 
 const partsOf = (content: UserMessage['content']): UserContentPart[] =>
