@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ChatMessageMeta } from '../../shared/chat-message.ts';
 import type { ConversationLoopDeps, SessionStorePort } from './contracts.ts';
-import { startConversation } from './conversation.fixture.ts';
+import { type FakeTool, fakeTools, startConversation } from './conversation.fixture.ts';
+import { issueUnattendedTurnAuthority } from '../permissions/unattended-authority.ts';
 import { currentInvocationAuthority, runWithInvocationAuthority } from './invocation-authority.ts';
 
 const capture = {
@@ -69,12 +70,24 @@ test('cleaning a session up ends all that the host holds for it, and tells when 
 
 test('a turn acts on its own authority, and on no more than whoever started it', async () => {
   let seen: ReturnType<typeof currentInvocationAuthority>;
-  await using chat = await startConversation({ text: 'Hi.' }, { headless: true, approvalSurface: 'unavailable' });
+  const unattendedCalls: unknown[] = [];
+  const look: FakeTool = async (_, { permissionContext }) => {
+    unattendedCalls.push(permissionContext?.ownerUnattended);
+    return {};
+  };
+  const replies = [{ toolCalls: [{ name: 'look', arguments: {} }] }, { text: 'Hi.' }];
+  await using chat = await startConversation([...replies, ...replies], {
+    headless: true,
+    approvalSurface: 'unavailable',
+    ...fakeTools({ look }),
+  });
   const note = { onTextDelta: () => (seen = currentInvocationAuthority()) };
-  const options = { unattendedAuthority: {}, approvalReasonPrefix: 'Scout' };
-  await runWithInvocationAuthority({ allowExternalHooks: false, ownerUnattended: true }, () =>
-    chat.loop.runTurn('Hello', note, undefined, options),
-  );
+  const options = { unattendedAuthority: issueUnattendedTurnAuthority(), approvalReasonPrefix: 'Scout' };
+  const run = () =>
+    runWithInvocationAuthority({ allowExternalHooks: false, ownerUnattended: true }, () =>
+      chat.loop.runTurn('Hello', note, undefined, options),
+    );
+  await run();
   assert.partialDeepStrictEqual(seen, {
     headless: true,
     ownerUnattended: true,
@@ -82,5 +95,8 @@ test('a turn acts on its own authority, and on no more than whoever started it',
     floor: { code: 'other-principal', reason: 'Scout' },
     allowExternalHooks: false,
   });
+  await run();
+  assert.equal(seen?.ownerUnattended, undefined, 'the authority is spent');
+  assert.deepEqual(unattendedCalls, [true, false]);
   assert.equal(currentInvocationAuthority(), undefined);
 });

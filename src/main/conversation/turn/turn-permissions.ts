@@ -1,5 +1,6 @@
 import { definedFields } from '../../../shared/defined-fields.ts';
 import type { ToolPermissionContext } from '../contracts.ts';
+import { currentInvocationAuthority } from '../invocation-authority.ts';
 import type { Turn } from './turn-state.ts';
 
 const INTENT_CHARS = 2_000;
@@ -20,7 +21,7 @@ export function permissionContext(turn: Turn): ToolPermissionContext {
     trustOrigin: options.inputOrigin ?? 'unknown',
     headless: deps.headless === true,
     approvalSurface: deps.approvalSurface,
-    ownerUnattended: options.unattendedAuthority !== undefined,
+    ownerUnattended: currentInvocationAuthority()?.ownerUnattended === true,
     remoteControllerAuthority: options.remoteControllerAuthority,
     ...(approvalReasonPrefix !== undefined && {
       otherPrincipal: true,

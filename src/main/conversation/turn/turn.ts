@@ -1,5 +1,6 @@
 import { CodedError } from '../../../shared/coded-error.ts';
 import { definedFields } from '../../../shared/defined-fields.ts';
+import { consumeUnattendedTurnAuthority } from '../../permissions/unattended-authority.ts';
 import type { TurnCallbacks, TurnResult, TurnRunOptions } from '../contracts.ts';
 import type { ConversationLoop } from '../conversation-loop.ts';
 import { dropGuidance } from './guidance.ts';
@@ -58,7 +59,7 @@ function authorityOf(
   return definedFields({
     remoteControllerAuthority,
     headless: deps.headless || undefined,
-    ownerUnattended: unattendedAuthority === undefined ? undefined : true,
+    ownerUnattended: consumeUnattendedTurnAuthority(unattendedAuthority) || undefined,
     approvalSurface: deps.approvalSurface,
     overlayTriggerOrigin: originSource,
     floor: approvalReasonPrefix === undefined ? undefined : { code: 'other-principal', reason: approvalReasonPrefix },
